@@ -175,6 +175,7 @@ test('an investigator aligns a plan, plays the scene, and locks and exports what
   );
   await click('#maps-pause');
   assert.equal(await textOf('#maps-play'), 'Resume');
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'maps-play', 'Pause is disabled');
   await picture('playback');
   await click('#maps-play');
   await passTime(page, 3000);

@@ -106,6 +106,8 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     await click(page, '#maps-plan-menu');
   });
 
+  const focusedId = () => page.evaluate(() => document.activeElement?.id);
+
   await t.test('a lock is refused until its user has seen the map as it is', async () => {
     await add(colleague, { label: 'Pin 9', lat: 49.284 });
     await page.click('#maps-lock-view');
@@ -114,11 +116,14 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     await page.waitForFunction(() => document.querySelectorAll('#maps-item-list .list-row').length === 4);
     await page.click('#maps-lock-view');
     await isLocked(page);
+    await settled(page);
+    assert.equal(await focusedId(), 'maps-lock-view');
   });
 
   await t.test('what is typed about a pin that the other deletes is given back', async () => {
     await click(page, '#maps-workspace-add');
     await click(page, '#db-modal-confirm');
+    assert.equal(await focusedId(), 'maps-workspace-add');
     const workspaceId = await page.$eval('#maps-workspace-select', (map) => (map as HTMLSelectElement).value);
     const { id } = await add(page, { workspaceId, label: 'Lamp' });
     await passTime(page, 5000);

@@ -4,6 +4,7 @@ import { seenMap } from '../../src/shared/maps/seen-map.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { currentFrame } from './canvas.ts';
@@ -24,13 +25,13 @@ export const qelMapLock = Object.freeze({
     // A locked map has no edits whose answer would tell that another user has unlocked it.
     el('view-maps').addEventListener('pointerdown', () => isLocked() && refreshCase());
     onMarkup('data-qel-action', {
-      'maps-lock': () => persistMapLockState(true),
-      'maps-unlock': () => persistMapLockState(false),
+      'maps-lock': (button) => persistMapLockState(true, button),
+      'maps-unlock': (button) => persistMapLockState(false, button),
     });
   },
 });
 
-async function persistMapLockState(locked: boolean): Promise<void> {
+async function persistMapLockState(locked: boolean, button: HTMLElement): Promise<void> {
   const place = shownMap();
   if (!place || isBusy) return;
   // The picture would show the plan where it is stored, not where the user sees it.
@@ -55,6 +56,7 @@ async function persistMapLockState(locked: boolean): Promise<void> {
   } finally {
     isBusy = false;
     drawMap();
+    keepFocus(button); // It was disabled.
   }
 }
 

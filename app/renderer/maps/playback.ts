@@ -7,6 +7,7 @@ import {
 import { metersBetweenLatLng } from '../../src/shared/maps/projection.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon } from '../page/elements.ts';
+import { passFocusOn } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import { mapItems } from './items.ts';
 import { drawMap, maps, onMapChanged, type PlaybackStatus, STOPPED } from './state.ts';
@@ -89,6 +90,7 @@ const PLAY: Readonly<Record<PlaybackStatus, string>> = {
 
 function drawControls(): void {
   const { status } = maps.playback;
+  const focused = document.activeElement;
   const button = (id: string) => el<HTMLButtonElement>(id);
   const canMove = mapItems().some(({ type, motionPathId }) => type === 'pin' && motionPathId);
   if (button('maps-play').textContent !== PLAY[status])
@@ -97,4 +99,5 @@ function drawControls(): void {
   button('maps-pause').disabled = status !== 'playing';
   button('maps-stop').disabled = !canMove || status === 'stopped';
   button('maps-loop').ariaPressed = String(maps.isLooping);
+  passFocusOn(focused, button('maps-play').parentElement as HTMLElement);
 }

@@ -4,6 +4,7 @@ import { countOf } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible, showPrompt } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
+import { keepFocus } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import {
   chooseMapWorkspace,
@@ -29,7 +30,10 @@ export const qelMapWorkspaces = Object.freeze({
     onMarkup('data-qel-action', {
       'maps-workspace-add': createMapWorkspace,
       'maps-workspace-rename': renameMapWorkspace,
-      'maps-workspace-remove': removeMapWorkspace,
+      async 'maps-workspace-remove'(button) {
+        await removeMapWorkspace();
+        keepFocus(button); // The last workspace can't be removed.
+      },
     });
   },
 });
@@ -54,6 +58,7 @@ async function selectMapWorkspace(workspaceId: string, { silent = false } = {}):
   const isSameCase = followCase();
   const { id: caseId } = bundle.case;
   const name = bundle.mapWorkspaces.find(({ id }) => id === workspaceId)?.name ?? 'Incident Map';
+  const used = document.activeElement;
   maps.switchingTo = { id: workspaceId, name };
   drawMap();
   try {
@@ -74,6 +79,7 @@ async function selectMapWorkspace(workspaceId: string, { silent = false } = {}):
   } finally {
     maps.switchingTo = null;
     drawMap();
+    keepFocus(used); // It was disabled.
   }
 }
 

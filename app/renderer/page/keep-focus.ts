@@ -8,3 +8,14 @@ export function keepFocus(lost: Element | null): void {
       (place as HTMLElement | null)?.focus({ preventScroll: true });
   }
 }
+
+/**
+ * For buttons that are disabled or hidden as soon as they are pressed, and so drop the focus: gives it to the nearest other
+ * one of the group. `focused` had it before the buttons were drawn.
+ */
+export function passFocusOn(focused: Element | null, group: HTMLElement): void {
+  if (!group.contains(focused) || !focused?.matches(':disabled, [hidden]')) return;
+  const next = 'button:enabled:not([hidden])';
+  const nearest = focused.parentElement?.querySelector<HTMLElement>(next);
+  (nearest ?? group.querySelector<HTMLElement>(next))?.focus({ preventScroll: true });
+}

@@ -1,5 +1,6 @@
 import type { CaseDbEncryptionStatus } from '../../../src/shared/backup/encryption.ts';
 import { el, icon } from '../../page/elements.ts';
+import { passFocusOn } from '../../page/keep-focus.ts';
 
 interface ControlState {
   readonly isEnabled: boolean;
@@ -55,7 +56,7 @@ export function drawEncryptionControls(status: CaseDbEncryptionStatus): void {
           title: 'This device is already set to require the database passphrase after every sign-in.',
         }),
   });
-  keepFocus(focused);
+  passFocusOn(focused, el('db-encryption-section'));
 }
 
 function drawControl(name: string, { isEnabled, isHidden = false, ...look }: ControlState): void {
@@ -66,12 +67,4 @@ function drawControl(name: string, { isEnabled, isHidden = false, ...look }: Con
   button.ariaPressed = String(look.isPressed);
   button.title = look.title ?? '';
   button.replaceChildren(icon(look.icon ?? ''), look.label);
-}
-
-/** A button that has done its work is disabled or hidden, and would drop the focus: the nearest other one takes it. */
-function keepFocus(focused: Element | null): void {
-  if (!focused?.matches('#db-encryption-section :is(:disabled, [hidden])')) return;
-  const next = 'button:enabled:not([hidden])';
-  const nearest = focused.parentElement?.querySelector<HTMLElement>(next);
-  (nearest ?? el('db-encryption-section').querySelector<HTMLElement>(next))?.focus({ preventScroll: true });
 }

@@ -5,6 +5,7 @@ import type {
   AuditTimelineWindow,
 } from '../../../src/shared/workstream/audit-timeline.ts';
 import { el, make } from '../../page/elements.ts';
+import { keepFocus } from '../../page/keep-focus.ts';
 import { countEvents, coverageOf, formatWindow, pageLabelOf, subtitleOf } from './timeline-labels.ts';
 
 /** The gap between the activity band and the place where the user is taken to be reading. */
@@ -57,7 +58,7 @@ export function setBusy(isBusy: boolean, shown: AuditTimelinePage | null): void 
     button.disabled = isBusy || !(button.dataset.tlPage === 'next' ? shown?.hasNext : shown?.hasPrevious);
   }
   if (isBusy) return;
-  if (document.activeElement === document.body) focusedBeforeLoad?.focus({ preventScroll: true });
+  if (focusedBeforeLoad) keepFocus(focusedBeforeLoad);
   focusedBeforeLoad = undefined;
 }
 
