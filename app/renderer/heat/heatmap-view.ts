@@ -5,6 +5,7 @@ import { el } from '../page/elements.ts';
 import { keepFocus } from '../page/keep-focus.ts';
 import { onMarkup } from '../page/markup.ts';
 import type { ViewEntry } from '../page/view-work.ts';
+import { MAY_BE_FORBIDDEN } from '../page/worker-address.ts';
 import {
   closeHeatMap,
   countedHotspots,
@@ -74,8 +75,7 @@ function showLoading(isLoading: boolean): void {
     : 'Loading global heat-map data…';
 }
 
-const UNPAINTED =
-  'The heat could not be painted. A rule of your organisation for the browser may forbid it; ask your administrator.';
+const UNPAINTED = `The heat could not be painted. ${MAY_BE_FORBIDDEN}`;
 
 function drawFailure(): void {
   const { error } = globalHeat;

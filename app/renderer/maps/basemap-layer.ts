@@ -3,15 +3,14 @@ import { moveView } from '../../src/shared/maps/map-frame.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
 import { el } from '../page/elements.ts';
 import type { Gesture } from '../page/pointer-gestures.ts';
-import { canStartWorkers } from '../page/worker-address.ts';
+import { canStartWorkers, MAY_BE_FORBIDDEN } from '../page/worker-address.ts';
 import { type BasemapHandle, QelBasemapAdapter } from './basemap.ts';
 import { basemapRuntime, loadBasemapRuntime } from './basemap-runtime.ts';
 
 const SLOW_FRAME_MS = 50;
 /** A single slow frame may only mean that a part of the map has arrived. */
 const SLOW_FRAMES = 3;
-const FORBIDDEN =
-  'Maps can’t be drawn here. A rule of your organisation for the browser may forbid it; ask your administrator.';
+const FORBIDDEN = `Maps can't be drawn here. ${MAY_BE_FORBIDDEN}`;
 
 interface BasemapLayerOptions {
   /** The id of the element to fill. Its parent holds all that moves with the map. */
@@ -36,7 +35,13 @@ export interface BasemapLayer {
   describeFault(incomplete: string): string;
 }
 
-const hasWebGl = () => document.createElement('canvas').getContext('webgl2') !== null;
+let canDraw3d: boolean | undefined;
+
+/** Asked once, since each canvas for it counts towards the few that a page may have. */
+function hasWebGl(): boolean {
+  canDraw3d ??= document.createElement('canvas').getContext('webgl2') !== null;
+  return canDraw3d;
+}
 
 export function createBasemapLayer({ container, name, changed }: BasemapLayerOptions): BasemapLayer {
   let basemap: BasemapHandle | undefined;
@@ -78,7 +83,7 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
       }
       changed();
       isForbidden = !hasWebGl() || !(await canStartWorkers());
-      changed();
+      if (isWanted()) changed();
     },
     close() {
       basemap?.destroy();

@@ -11,6 +11,10 @@ export async function workerAddress(file: string): Promise<string> {
 
 const START_LIMIT_MS = 20_000;
 
+/** Ends the messages about what could not be drawn. */
+export const MAY_BE_FORBIDDEN =
+  'A rule of your organisation for the browser may forbid it; ask your administrator.';
+
 /** False where a policy forbids workers: the browser then holds each one for ever, and nothing else tells. */
 export async function canStartWorkers(): Promise<boolean> {
   const script = URL.createObjectURL(new Blob(['postMessage(0)']));

@@ -27,7 +27,7 @@ export async function assertPicture(path: string, signal: AbortSignal): Promise<
     await createPdfImageDataUri(path, { ...PREVIEW, signal });
   } catch (cause) {
     if (signal.aborted || codeOf(cause) === 'FFMPEG_MISSING') return;
-    const message = `“${basename(path)}” can’t be read as a picture. Choose a JPEG, PNG, WebP, GIF or BMP file.`;
+    const message = `“${basename(path)}” can't be read as a picture. Choose a JPEG, PNG, WebP, GIF or BMP file.`;
     throw new QelError('QEL_NO_PICTURE', message, { cause });
   }
 }

@@ -34,7 +34,7 @@ test('a photo gets a verified baseline and a preview, and a file that is no pict
   assert.match(first.dataUri, JPEG);
   assert.match((await ask('getImageDataUri')).dataUri, JPEG);
 
-  await assert.rejects(attachMedia('photo', 'notes.jpg', 'notes'), /“notes.jpg” can’t be read as a picture/);
+  await assert.rejects(attachMedia('photo', 'notes.jpg', 'notes'), /“notes.jpg” can't be read as a picture/);
   assert.match((await ask('getImageDataUri')).dataUri, JPEG);
   const second = await attachMedia('photo', 'blue.jpg', bytesOf(BLUE));
   const own = writeFile(join(outputFolder, 'own.png'), bytesOf(RED));

@@ -32,7 +32,7 @@ export function registerStatementFileHandlers(context: Context): void {
       type: 'question',
       title: 'Attach Signed Copy',
       message: `Attach “${fileName}” as the signed copy of ${statement}?`,
-      detail: 'It can’t be replaced afterwards.',
+      detail: "It can't be replaced afterwards.",
       buttons: ['Attach', 'Cancel'],
       defaultId: 0,
       cancelId: 1,

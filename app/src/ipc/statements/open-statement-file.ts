@@ -26,7 +26,7 @@ export function createStatementFileViewer({
       file === 'signedCopy'
         ? [statement.signedCopyRelativePath, statement.signedCopySha256]
         : [statement.originalRelativePath, statement.originalSha256];
-    if (!canOpenFile(storedPath)) throw refusal('This file can’t be opened from here.');
+    if (!canOpenFile(storedPath)) throw refusal("This file can't be opened from here.");
 
     const folder = createWorkFolder(getQelTempRoot(), STATEMENT_VIEW_PREFIX);
     folders.push(folder);

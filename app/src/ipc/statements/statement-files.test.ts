@@ -155,7 +155,7 @@ test('a retained file is opened as a private copy, if it is still what was recor
   alterOriginal(ws.pathOf(signed.signedCopyRelativePath), 'forged');
   await assert.rejects(open('signedCopy'), /no longer matches its recorded SHA-256/);
   await ws.attachOriginal('letter.exe');
-  await assert.rejects(open('original', 2), /can’t be opened from here/);
+  await assert.rejects(open('original', 2), /can't be opened from here/);
   assert.equal(ws.shown.files.length, 2);
 });
 
