@@ -1,6 +1,5 @@
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { icon, make } from './elements.ts';
-import { createEvent } from './event.ts';
 import { hasTypedText, qelModalAccessibility } from './modal-accessibility.ts';
 
 export interface DbModal {
@@ -23,7 +22,7 @@ export interface DbModal {
   readonly dismissible?: boolean;
   readonly showCancel?: boolean;
   readonly restoreFocus?: boolean;
-  /** As for other dialogs: what is typed here is about. It outlasts a workstation lock. */
+  /** What the typed text is about, so that it outlasts a workstation lock (`page/modal-accessibility.ts`). */
   readonly about?: string;
 }
 
@@ -40,10 +39,6 @@ const ICONS = {
 
 let shown: DbModal | null = null;
 const waitingForHidden: (() => void)[] = [];
-const hidden = createEvent<[reason: string]>();
-
-/** Runs when the shared dialog is hidden. Every reason but `confirmed` is a dismissal. */
-export const onDbModalHidden = hidden.on;
 
 /** What is asked where typed text would be dropped. */
 export const DISCARD_QUESTION = {
@@ -64,12 +59,11 @@ export function showDbModal(dialog: DbModal): void {
     about: dialog.about,
     initialFocus: `#db-modal-body :is(input, select, textarea, button, a), ${firstButton(dialog)}`,
     onEscape: leave,
-    onClose(reason) {
+    onClose() {
       overlay.remove();
       const gone = shown;
       shown = null;
       gone?.onHidden?.();
-      hidden.emit(reason);
       for (const wake of waitingForHidden.splice(0)) wake();
     },
   });
