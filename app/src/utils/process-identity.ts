@@ -1,5 +1,6 @@
-import { spawnSync } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
+import { promisify } from 'node:util';
 import { codeOf } from '../shared/errors.ts';
 import { getWindowsSystemBinary, POWERSHELL_ARGS, powerShellEnvironment } from './windows-system.ts';
 
@@ -40,13 +41,31 @@ export function processStartedAt(
 export const startTimeCommand = (pid: number): string =>
   `(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CreationDate.ToUniversalTime().ToString('o')`;
 
-function runPowerShell(command: string): string {
-  const { status, stdout } = spawnSync(getWindowsSystemBinary('powershell'), [...POWERSHELL_ARGS, command], {
+/** As `processStartedAt`, but doesn't block. */
+export async function findProcessStart(pid: number): Promise<string | null> {
+  if (process.platform !== 'win32') return processStartedAt(pid);
+  const { program, options } = powerShell();
+  const answer = await promisify(execFile)(
+    program,
+    [...POWERSHELL_ARGS, startTimeCommand(pid)],
+    options,
+  ).catch(() => null);
+  return processStartedAt(pid, 'win32', () => answer?.stdout ?? '');
+}
+
+const powerShell = () => ({
+  program: getWindowsSystemBinary('powershell'),
+  options: {
     env: { ...process.env, ...powerShellEnvironment() },
     encoding: 'utf8',
     timeout: 3000,
     windowsHide: true,
-  });
+  } as const,
+});
+
+function runPowerShell(command: string): string {
+  const { program, options } = powerShell();
+  const { status, stdout } = spawnSync(program, [...POWERSHELL_ARGS, command], options);
   return status === 0 ? stdout : '';
 }
 

@@ -6,7 +6,7 @@ import { BEGIN, END, FILES_DIALOG } from './forms-scripts.ts';
  * ransomware, it lets Kestrune create files there, but never PowerShell. The names without parameters only keep the places
  * of methods that aren't called.
  */
-export const PATH_DIALOG_TYPE = `
+const PATH_DIALOG_TYPE = `
 Add-Type -TypeDefinition '
 using System;
 using System.Runtime.InteropServices;

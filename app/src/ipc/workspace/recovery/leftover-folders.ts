@@ -3,7 +3,7 @@ import { mkdirSync, promises } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { removeDirIfExists } from '../../../utils/files/index.ts';
-import { probeProcess, processStartedAt } from '../../../utils/process-identity.ts';
+import { findProcessStart, probeProcess } from '../../../utils/process-identity.ts';
 import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
 
 /** How the names of the folders begin that hold readable copies of a statement's file, or of a log's events. */
@@ -51,7 +51,7 @@ const isOlderThanBoot = (createdAt: number): boolean => createdAt < Date.now() -
 async function hasEnded(pid: number, folder: string): Promise<boolean> {
   const state = probeProcess(pid);
   if (state !== 'alive') return state === 'dead';
-  const startedAt = processStartedAt(pid);
+  const startedAt = await findProcessStart(pid);
   // The process may have removed its folder meanwhile.
   const info = await promises.stat(folder).catch(() => null);
   return startedAt !== null && info !== null && Date.parse(startedAt) > info.mtimeMs + START_TOLERANCE_MS;
