@@ -5,6 +5,7 @@ import { dropDraft } from '../page/dialog-drafts.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { holdDialog } from '../page/modal-accessibility.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import { redraw } from './canvas.ts';
 import { ownerOfLink } from './case-queries.ts';
@@ -87,7 +88,8 @@ export function finishLink(target: NetworkNode): void {
       const chosen = select.value === CUSTOM ? custom.value.trim() : select.value;
       const relationship = chosen || DEFAULT_RELATIONSHIP;
       try {
-        await store(source, target, { relationship, notes: notes.value.trim() });
+        const details = { relationship, notes: notes.value.trim() };
+        await holdDialog(el('db-modal'), () => store(source, target, details));
       } catch (error) {
         context.showToast(formatActionError('Creating the link', error), 'error', 6000);
         return;
