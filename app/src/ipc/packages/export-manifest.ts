@@ -74,6 +74,7 @@ type Contents = Pick<
 
 /** The sections as a package's papers name them. The case may have nothing for one that was chosen. */
 const SECTIONS: readonly (readonly [ExportSection, name: string, isIn: (contents: Contents) => boolean])[] = [
+  // `files` also lists the files of items under custody, which have no `integrity` there.
   ['files', 'Files', ({ files }) => files.some(({ integrity }) => integrity)],
   ['evidenceCoc', 'Evidence and Chain of Custody', ({ cocFiles }) => cocFiles.length > 0],
   ['report', 'Incident Report', ({ reportPdf }) => reportPdf !== null],

@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { withCleanupWarning } from '../../../shared/outputs/saved-output.ts';
 import type { CancelledPackage, PackageReceipt, SavedPackage } from '../../../shared/packages/full-export.ts';
+import { isReferencePhoto } from '../../../shared/packages/manifest-rules.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
 import { answerFromReceipt } from '../../outputs/saved-output-answer.ts';
 import { buildFullExportResultContract } from '../export-result-contract.ts';
@@ -48,8 +49,7 @@ export function answerSavedPackage(
     zipPath,
     zipHash,
     fileCount: manifest.files.length,
-    // Photos of people and things are no evidence.
-    evidenceFileCount: manifest.files.filter(({ evidenceId }) => evidenceId).length,
+    evidenceFileCount: manifest.files.filter((file) => !isReferencePhoto(file)).length,
     physicalFileCount: manifest.physicalFiles.length,
     reconFileCount: manifest.reconFiles.length,
     statementFileCount: manifest.statementFiles.length,
