@@ -19,7 +19,7 @@ export interface ResultAction {
 }
 
 export const qelToasts = Object.freeze({
-  init: () => document.addEventListener('selectionchange', clearTypedLine),
+  init: () => document.addEventListener('selectionchange', placeToasts),
 });
 
 /** Tells the user about an outcome, for a few seconds. */
@@ -44,7 +44,7 @@ export function showToast(
     if (shown.className === toast.className && shown.textContent === toast.textContent) shown.remove();
   }
   container.append(toast);
-  clearTypedLine();
+  placeToasts();
   setTimeout(() => {
     toast.ariaHidden = 'true';
     toast.style.opacity = '0';
@@ -53,7 +53,7 @@ export function showToast(
 }
 
 /** Toasts stand at the bottom of the window, but at its top while the user types in the lower half. */
-function clearTypedLine(): void {
+function placeToasts(): void {
   const field = document.activeElement as HTMLElement | null;
   const isTyping = field !== null && isTextField(field);
   const { top, bottom } = isTyping ? placeOfCaret(field) : { top: 0, bottom: 0 };

@@ -103,11 +103,10 @@ export const addressBlocked = (): QelError =>
     `${refusal('URLBlocklist')} to add ${list(URL_ALLOWLIST)} to the policy URLAllowlist.`,
   );
 
-const list = (addresses: readonly string[]) =>
-  addresses
-    .map((address) => `"${address}"`)
-    .join(', ')
-    .replace(/, (?=[^,]*$)/, ' and ');
+function list(addresses: readonly string[]): string {
+  const quoted = addresses.map((address) => `"${address}"`);
+  return `${quoted.slice(0, -1).join(', ')} and ${quoted.at(-1)}`;
+}
 
 const refusal = (name: string) =>
   `The policy ${name} of this computer keeps ${APP_PRODUCT_NAME} from using the browser. Ask your administrator`;

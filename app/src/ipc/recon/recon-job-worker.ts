@@ -82,12 +82,12 @@ answerJobs<ReconJobs>({
     return undefined;
   },
 
-  remove({ dataDir, actor, dbPath, key, ...removed }) {
+  remove({ dataDir, actor, dbPath, key, ...record }) {
     const db = openDb({ dbPath, key });
     return removeWithOriginals({ db, dataDir, actor }, () => {
-      if ('clipId' in removed) return db.removeReconClip(removed.clipId, actor);
-      if ('sourceId' in removed) return db.removeReconSource(removed.sourceId, actor);
-      return db.deleteReconSession(removed.sessionId, actor, removed.expected);
+      if ('clipId' in record) return db.removeReconClip(record.clipId, actor);
+      if ('sourceId' in record) return db.removeReconSource(record.sourceId, actor);
+      return db.deleteReconSession(record.sessionId, actor, record.expected);
     });
   },
 

@@ -10,8 +10,7 @@ import type { LogReading } from './logs/log-events.ts';
 import type { LogFile } from './logs/read-log.ts';
 import type { LogSurvey } from './logs/survey-log.ts';
 
-/** Names the record to remove. */
-export type Removed =
+export type RecordToRemove =
   | { readonly clipId: number }
   | { readonly sourceId: number }
   /** `expected` holds a `ReconSessionContent`. */
@@ -70,7 +69,7 @@ export interface ReconJobs {
   };
   /** Removes a record with its originals. Returns a warning for the user if a file is still there, else ''. */
   readonly remove: {
-    readonly payload: DatabaseFile & Removed & { readonly dataDir: string; readonly actor: string };
+    readonly payload: DatabaseFile & RecordToRemove & { readonly dataDir: string; readonly actor: string };
     readonly result: string;
   };
   /** Reads events on a read-only connection. */

@@ -2,11 +2,11 @@ import type { ReconRemoved } from '../../shared/recon/recon-answers.ts';
 import { countOf } from '../../shared/text.ts';
 import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
-import type { Removed } from './recon-jobs.ts';
+import type { RecordToRemove } from './recon-jobs.ts';
 import type { ReconWorkers } from './recon-workers.ts';
 import { releaseVideos } from './video-work.ts';
 
-export type RemoveRecord = (removed: Removed, actor: string) => Promise<ReconRemoved>;
+export type RemoveRecord = (record: RecordToRemove, actor: string) => Promise<ReconRemoved>;
 
 /** Returns the function that removes a clip, a log or a session, with its originals and their playable copies. */
 export function createReconRemoval(
@@ -22,11 +22,11 @@ export function createReconRemoval(
       : '';
   }
 
-  return async (removed, actor) => {
+  return async (record, actor) => {
     caseDb.ensureDb();
-    const mayHoldVideos = !('sourceId' in removed);
+    const mayHoldVideos = !('sourceId' in record);
     if (mayHoldVideos) await releaseVideos(shell);
-    const filesLeft = await workers.write('remove', { ...removed, dataDir, actor });
+    const filesLeft = await workers.write('remove', { ...record, dataDir, actor });
     const copiesLeft = mayHoldVideos ? await removeUnneededCopies() : '';
     const cleanupWarning = [filesLeft, copiesLeft].filter(Boolean).join(' ');
     return { ok: true, ...(cleanupWarning && { cleanupWarning }) };
