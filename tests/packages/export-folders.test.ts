@@ -42,6 +42,7 @@ test('an administrator shapes the folders, and only Save stores them', async (t)
   assert.deepEqual(await storedSetting(page, 'export_folder_rules'), DEFAULT_EXPORT_FOLDER_RULES);
 
   await press(page, '#ef-save');
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'view-settings');
   assert.deepEqual([await newestToast(page), await isDirty()], ['Export folder rules saved', false]);
   const stored = (await storedSetting(page, 'export_folder_rules')) as ExportFolderRule[];
   assert.deepEqual([stored[4]?.parentId, stored[4]?.accepts], ['r_route_images', ['doc:IMG', 'doc:PHO']]);

@@ -4,9 +4,15 @@
  */
 export function keepFocus(lost: Element | null): void {
   for (const place of [lost, document.querySelector('.view.active')]) {
-    if (document.activeElement === document.body)
-      (place as HTMLElement | null)?.focus({ preventScroll: true });
+    if (!hasFocus()) (place as HTMLElement | null)?.focus({ preventScroll: true });
   }
+}
+
+/** What has just been hidden or disabled loses the focus only with the next frame. */
+function hasFocus(): boolean {
+  const focused = document.activeElement;
+  if (!focused || focused === document.body) return false;
+  return focused.checkVisibility() && !focused.matches(':disabled');
 }
 
 /**

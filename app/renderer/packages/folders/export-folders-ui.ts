@@ -4,6 +4,7 @@ import { changeSettingOrThrow } from '../../page/change-setting.ts';
 import type { PageContext } from '../../page/context.ts';
 import { confirmAsync, confirmDiscard, showNotice } from '../../page/dialogs.ts';
 import { el, icon, make } from '../../page/elements.ts';
+import { keepFocus } from '../../page/keep-focus.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onListUnsaved } from '../../page/pending-edits.ts';
 import { followSession, onSessionEnd } from '../../page/session.ts';
@@ -64,7 +65,10 @@ export const qelExportFoldersUi = Object.freeze({
       // The second half of a double click would delete the row that has moved up.
       'ef-delete': (button, { detail }) => detail <= 1 && efDelete(idOf(button)),
       'ef-reset': efReset,
-      'ef-save': (button) => runOnce(button, efSave),
+      async 'ef-save'(button) {
+        await runOnce(button, efSave);
+        keepFocus(button); // Its bar is hidden until the next change.
+      },
     });
     onMarkup('data-qel-input', {
       'ef-update-preview'(field: HTMLInputElement) {
