@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { newFolder, settled } from '../open-app.ts';
+import { openSettings } from '../settings/open-settings.ts';
 import { ADMIN, addUser, COLLEAGUE, openSignedIn, signIn, type TestUser } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -152,4 +153,18 @@ test('what was typed into a dialog comes back to the same user, and only for the
   await settled(page);
   await page.click('#coc-add-item-btn');
   assert.equal((await texts('#coc-item-modal')).includes('Black phone'), false);
+
+  await leaveFor(ADMIN);
+  await openSettings(page, 'locations');
+  await page.click('[aria-label="Edit Head Office"]');
+  await page.keyboard.type('Old office');
+  await leaveFor(ADMIN);
+  await page.evaluate(() => qelApi.settingsSet('locations', [{ code: 'HO', name: 'Main Office' }]));
+  await openSettings(page, 'locations');
+  await page.click('[aria-label="Edit Main Office"]');
+  assert.deepEqual(
+    await texts('#db-modal'),
+    ['HO', 'Main Office'],
+    'but not over what a colleague has stored',
+  );
 });

@@ -6,8 +6,14 @@ type Texts = ReadonlyMap<string, string>;
 
 const FIELDS = ':is(input:not([type="password"]), select, textarea)[id]';
 
-/** What was typed into dialogs that a workstation lock has closed, by what the text is about. */
-const drafts = new Map<string, Texts>();
+interface TypedText {
+  readonly text: string;
+  /** What the field showed before. */
+  readonly before: string;
+}
+
+/** What was typed into dialogs that a workstation lock has closed, by what the text is about and the field's id. */
+const drafts = new Map<string, ReadonlyMap<string, TypedText>>();
 onOtherUser(() => drafts.clear());
 
 export const readTexts = (dialog: HTMLElement): Texts =>
@@ -15,17 +21,22 @@ export const readTexts = (dialog: HTMLElement): Texts =>
 
 /** Keeps what differs from the texts that the dialog showed first. */
 export function keepDraft(about: string, dialog: HTMLElement, shownFirst: Texts): void {
-  const typed = [...readTexts(dialog)].filter(([id, text]) => text !== (shownFirst.get(id) ?? ''));
+  const typed = [...readTexts(dialog)]
+    .map(([id, text]) => [id, { text, before: shownFirst.get(id) ?? '' }] as const)
+    .filter(([, { text, before }]) => text !== before);
   if (typed.length) drafts.set(about, new Map(typed));
 }
 
-/** Types the kept text again, field by field: a choice may bring the fields that follow it. */
+/**
+ * Types the kept text again, field by field: a choice may bring the fields that follow it. A field in which a colleague
+ * has stored something else meanwhile shows that.
+ */
 export function restoreDraft(about: string, beforeTyping: (field: Field) => void): void {
   const typed = drafts.get(about) ?? [];
   drafts.delete(about);
-  for (const [id, text] of typed) {
+  for (const [id, { text, before }] of typed) {
     const field = document.getElementById(id) as Field | null;
-    if (!field) continue;
+    if (field?.value !== before) continue;
     beforeTyping(field);
     field.value = text;
     field.dispatchEvent(new Event('input', { bubbles: true }));
