@@ -8,7 +8,7 @@ import { make } from '../../page/elements.ts';
 import { hideDbModal, showDbModal } from '../../page/shared-dialog.ts';
 import { showToast } from '../../page/toasts.ts';
 import { type Conflict, entriesOf, MAX_CODE_LENGTH, saveEntry } from './list-changes.ts';
-import { CASE_TYPES, currentColourName, type Entry, type Field, type Taxonomy } from './taxonomy-table.ts';
+import { CASE_TYPES, type Entry, type Field, type Taxonomy } from './taxonomy-table.ts';
 
 /** Which codes records bear, and the stored settings. */
 type ReadCodes = () => Promise<readonly [readonly CodeUse[], Readonly<Record<string, unknown>>]>;
@@ -123,7 +123,7 @@ function controlFor({ part, placeholder, choices }: Field, edited?: Entry): Cont
   const value = edited?.[part] ?? '';
   if (choices) {
     const options = Object.entries(choices).map(([choice, label]) =>
-      make('option', { value: choice, selected: choice === currentColourName(value) }, label),
+      make('option', { value: choice, selected: choice === value }, label),
     );
     return make('select', { id: idOf(part) }, ...options);
   }

@@ -40,6 +40,16 @@ test('a change touches only its own entry of the stored list', () => {
       saveEntry(DOC_TYPES, twins, entry('Note', 'A'), entry('Slip', 'A')),
       twins.with(1, type('A', 'Note')),
     ],
+    [
+      "an edit keeps a colleague's colour",
+      saveEntry(
+        PRIORITY_TAGS,
+        [{ label: 'Low', code: 'LOW', color: 'red' }],
+        entry('Lower', 'LOW', 'muted'),
+        entry('Low', 'LOW', 'muted'),
+      ),
+      [{ label: 'Lower', code: 'LOW', color: 'red' }],
+    ],
     ['deleting one of two namesakes', removeEntry(DOC_TYPES, twins, entry('Scan', 'A')), twins.slice(1)],
     ['deleting a case type', removeEntry(CASE_TYPES, ['Fraud', ' fraud ', null], entry('Fraud')), [null]],
     ['moved down', moveEntry(CASE_TYPES, [...'ABCD'], entry('A'), entry('C')), [...'BCAD']],

@@ -1,4 +1,5 @@
 import { readList } from '../../../src/shared/values/read.ts';
+import { changedMembers } from '../../page/changed-members.ts';
 import { CASE_TYPES, DOC_TYPES, type Entry, type Taxonomy } from './taxonomy-table.ts';
 
 // Each change takes the stored list and returns the new one. Entries that it doesn't touch stay as they were stored.
@@ -27,7 +28,10 @@ function isEntry(taxonomy: Taxonomy, stored: unknown, { name, code }: Entry): bo
 export const removeEntry = (taxonomy: Taxonomy, stored: unknown, entry: Entry): unknown[] =>
   readList(stored).filter((one) => !isEntry(taxonomy, one, entry));
 
-/** Appends `entry`, or puts it in the place of `edited`. A derived code is none of `borne`, which records still bear. */
+/**
+ * Appends `entry`, or stores what differs in it from `edited`, the entry as it was shown. A derived code is none of
+ * `borne`, which records still bear.
+ */
 export function saveEntry(
   taxonomy: Taxonomy,
   stored: unknown,
@@ -50,8 +54,11 @@ export function saveEntry(
     taxonomy === DOC_TYPES && !entry.code
       ? deriveCode(entry.name, [...codesOf(others), ...borne])
       : entry.code;
-  const written = taxonomy.write({ ...entry, code });
-  return edited ? list.map((one) => (isEntry(taxonomy, one, edited) ? written : one)) : [...list, written];
+  if (!edited) return [...list, taxonomy.write({ ...entry, code })];
+  const changes = changedMembers({ ...entry, code }, edited);
+  return list.map((one) =>
+    isEntry(taxonomy, one, edited) ? taxonomy.write({ ...edited, ...taxonomy.read(one), ...changes }) : one,
+  );
 }
 
 /** An entry moved down lands after `target`, one moved up before it. Returns undefined when either is gone. */

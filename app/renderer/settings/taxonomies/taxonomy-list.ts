@@ -7,13 +7,7 @@ import { deleteButton, editButton } from '../row-buttons.ts';
 import { watchDrag } from '../watch-drag.ts';
 import { openEntryDialog } from './entry-dialog.ts';
 import { entriesOf, moveEntry, removeEntry } from './list-changes.ts';
-import {
-  CLASSIFICATIONS,
-  currentColourName,
-  type Entry,
-  PRIORITY_TAGS,
-  type Taxonomy,
-} from './taxonomy-table.ts';
+import { CLASSIFICATIONS, type Entry, PRIORITY_TAGS, type Taxonomy } from './taxonomy-table.ts';
 import { describeUsage, type Usage } from './usage-counts.ts';
 
 const CELL_CLASSES = { name: 'stt-list-name', code: 'stt-code-tag mono', detail: 'stt-list-meta' } as const;
@@ -130,7 +124,7 @@ function valueCell(taxonomy: Taxonomy, entry: Entry, part: keyof Entry): HTMLEle
   const value = entry[part];
   if (taxonomy !== PRIORITY_TAGS || part !== 'detail')
     return make('td', { class: CELL_CLASSES[part] }, value);
-  const [label, tone] = COLOUR_CHIPS.get(currentColourName(value)) ?? [value, 'tone-info'];
+  const [label, tone] = COLOUR_CHIPS.get(value) ?? [value, 'tone-info'];
   return make(
     'td',
     {},

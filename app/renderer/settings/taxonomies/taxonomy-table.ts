@@ -47,7 +47,7 @@ export const PRIORITY_COLOURS = {
 } as const;
 
 /** The default tags use older names for two of the colours. */
-export const currentColourName = (colour: string): string =>
+const currentColourName = (colour: string): string =>
   colour === 'blue' ? 'accent' : colour === 'gray' ? 'muted' : colour;
 
 /** Reads an entry stored as a record, given the members that hold its name and its detail. */
@@ -122,6 +122,8 @@ export const DOC_TYPES: Taxonomy = {
   write: ({ code, name, detail }) => ({ code, name, category: detail || 'Other' }),
 };
 
+const readTag = recordReader('label', 'color', 'accent');
+
 export const PRIORITY_TAGS: Taxonomy = {
   key: 'priority_tags',
   tab: 'priority-tags',
@@ -141,7 +143,10 @@ export const PRIORITY_TAGS: Taxonomy = {
     { part: 'code', label: 'Code (filename)', placeholder: 'e.g. CRIT' },
     { part: 'detail', label: 'Colour', choices: PRIORITY_COLOURS },
   ],
-  read: recordReader('label', 'color', 'blue'),
+  read(stored) {
+    const tag = readTag(stored);
+    return tag && { ...tag, detail: currentColourName(tag.detail) };
+  },
   write: ({ code, name, detail }) => ({ label: name, code, color: detail }),
 };
 
