@@ -68,7 +68,7 @@ export const buildActivityLog = (logs: readonly LogRow[]): HTMLElement =>
 function logRow({ ts, level, category, message, actor }: LogRow): HTMLElement {
   const text = message ?? '';
   const badgeClass = cocBadgeCls(`${level} ${category} ${text}`);
-  const badge = make('span', { class: 'chip' }, cocBadgeLabel(text));
+  const badge = make('span', { class: 'chip' }, cocBadgeLabel(level, text));
   return make(
     'tr',
     { class: `${BADGE_TONES[badgeClass]}${badgeClass === 'info' ? '' : ' exp-tinted'}` },

@@ -16,15 +16,17 @@ test('a file is typed by its MIME type or extension, else by its document type',
   }
 });
 
-test("an activity row's colour follows the whole row, its label only the message", () => {
+test("an activity row's colour follows the whole row, its label a warning's level or the message", () => {
   const cases = [
     ['Audit', 'Case opened', 'audit', 'INFO'],
     ['Info', 'Task deleted', 'warn', 'INFO'],
     ['Info', 'Export verified', 'audit', 'EXPORT'],
     ['Audit', 'Integrity mismatch', 'warn', 'WARN'],
+    ['Warning', 'Original not found: gate.mp4', 'warn', 'WARN'],
+    ['Error', 'Finding added (Critical): Gate open', 'warn', 'ERROR'],
   ] as const;
   for (const [level, message, ...expected] of cases) {
-    assert.deepEqual([cocBadgeCls(`${level} ${message}`), cocBadgeLabel(message)], expected);
+    assert.deepEqual([cocBadgeCls(`${level} ${message}`), cocBadgeLabel(level, message)], expected);
   }
 });
 

@@ -17,9 +17,9 @@ export function evTypeInfo(
   return { label: item.docType || 'Doc', tone: 'tone-info' };
 }
 
-/** Judges an audit row's level, category and message together. */
+/** Judges an audit row's level, category and message together. A row that the log calls a warning is one. */
 export function cocBadgeCls(text: string): 'audit' | 'warn' | 'info' {
-  if (/mismatch/i.test(text)) return 'warn';
+  if (/^(warning|error)\b|mismatch/i.test(text)) return 'warn';
   if (/integrity|verify|export|audit|package|finding/i.test(text)) return 'audit';
   return /warn|error|delet/i.test(text) ? 'warn' : 'info';
 }
@@ -30,10 +30,14 @@ const BADGE_LABELS: readonly (readonly [words: RegExp, label: string])[] = [
   [/export|package/i, 'EXPORT'],
   [/audit/i, 'AUDIT'],
   [/warn/i, 'WARN'],
+  [/^error$/i, 'ERROR'],
 ];
 
-export const cocBadgeLabel = (message: string): string =>
-  BADGE_LABELS.find(([words]) => words.test(message))?.[1] ?? 'INFO';
+/** The level of a warning or an error, as the report prints it; else what the message is about. */
+export function cocBadgeLabel(level: string, message: string): string {
+  const judged = /^(warning|error)$/i.test(level) ? level : message;
+  return BADGE_LABELS.find(([words]) => words.test(judged))?.[1] ?? 'INFO';
+}
 
 /** `encodeURI` leaves "#" and "?" alone, and either would end the path. */
 export function fileUrlOf(path: string): string {
