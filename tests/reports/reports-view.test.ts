@@ -43,7 +43,10 @@ test('the Reports', async (t) => {
     assert.equal(await figures(), '0 0 0 0 $0.00');
     const [first = '', second = '', ...others] = await print();
     assert.equal(others.length, 0);
-    assert.match(first, /period: 0 · Generated .* INTERNAL .*Preset 6m Investigator All/);
+    assert.match(
+      first,
+      /period: 0 · Generated .* INTERNAL .*Preset 6m Investigator All Scope Current cases only/,
+    );
     assert.match(first, /No tags recorded.*No closed cases.*No loss data recorded/);
     assert.match(second, /0 CASES.*No location data/);
     await press('#rpt-export-csv');

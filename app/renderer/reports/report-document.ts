@@ -107,7 +107,7 @@ function headerOf({ cases, takenAt, from, to, preset, investigator }: Report): H
       ${chip('Date Range', period || 'All dates')}
       ${chip('Preset', preset || 'Custom')}
       ${chip('Investigator', investigator || 'All')}
-      ${chip('Scope', 'Cases opened in selected period')}
+      ${chip('Scope', 'Current cases only, none archived')}
     </dl>
     <p><b>Current recovered value for selected cases.</b> The recovery total reflects current case records; the KPI identifies how many selected cases contain recorded loss data.</p>`;
 }
