@@ -108,6 +108,24 @@ test('two people at one case know what the other has done', async (t) => {
     await page.waitForSelector('#case-title-display ::-p-text(Fire)');
   });
 
+  await t.test('and a task was completed when the first of them said so', async () => {
+    const task = await colleague.evaluate(async (id) => {
+      const { id: taskId } = await qelApi.tasksAdd(id, { title: 'Call the driver', dueDate: '2026-01-02' });
+      return taskId;
+    }, accident);
+    await page.click('#nav-tasks');
+    await passTime(page, 5000);
+    await page.click(`#wkst-tasks [data-task-id="${task}"] .task-check`);
+    await page.waitForSelector('#db-modal-confirm'); // It is overdue.
+    const completedAt = '2026-01-03T09:30:00.000Z';
+    const patch = { completedAt, status: 'Done' };
+    await colleague.evaluate((...given) => qelApi.tasksUpdate(...given), accident, task, patch);
+    await page.click('#db-modal-confirm');
+    await settled(page);
+    const [stored] = await page.evaluate((id) => qelApi.tasksList(id), accident);
+    assert.equal(stored?.completed_at, completedAt);
+  });
+
   await t.test('and a file that the other took in keeps their initials', async () => {
     const takenIn = { imported_by: 'ben', imported_by_name: 'Ben Ray' };
     storeItems(workspace, accident, [{ original_name: 'gate.txt', content: 'gate', ...takenIn }]);

@@ -148,7 +148,7 @@ const saveTask = (id: number, patch: TaskPatch, shown?: object) =>
 export const updateTask = (id: number, patch: TaskPatch, shown: object): Promise<boolean> =>
   announce(saveTask(id, patch, shown), 'Task updated');
 
-/** Completes an open task and reopens a completed one. */
+/** Completes an open task and reopens a completed one, unless a colleague has done so meanwhile. */
 export async function toggleTaskComplete(task: CaseTask): Promise<void> {
   if (!allowsReviewWork()) return;
   const isCurrent = followCase();
@@ -156,8 +156,10 @@ export async function toggleTaskComplete(task: CaseTask): Promise<void> {
     const title = `This task is overdue (due ${task.dueDate}).`;
     if (!(await confirmAsync(title, 'Mark it as complete anyway?')) || !isCurrent()) return;
   }
+  const now = await findAfresh(() => findEntry('tasks', task.id));
+  if (!now || isTaskDone(now) !== isTaskDone(task)) return;
   const completedAt = isTaskDone(task) ? null : new Date().toISOString();
-  await saveTask(task.id, { completedAt, status: completedAt ? 'Done' : 'Open' });
+  await saveTask(task.id, { completedAt, status: completedAt ? 'Done' : 'Open' }, task);
 }
 
 export async function deleteTask({ id }: CaseTask): Promise<boolean> {
