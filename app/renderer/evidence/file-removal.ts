@@ -40,7 +40,8 @@ async function confirmRemoval(id: number, tellRefusal: TellRefusal): Promise<voi
   const item = removable();
   if (!item) return;
   const { originalName, storedName } = item; // Another file may have the same original name.
-  if (!(await confirmAsync('Remove file?', `${originalName}\nStored as ${storedName}`))) return;
+  const body = `${originalName}\nStored as ${storedName}\n\nIts notes and links are removed with it.`;
+  if (!(await confirmAsync('Remove file?', body))) return;
   if (removable() && state.bundle) await removeFile(state.bundle.case.id, item, tellRefusal);
 }
 

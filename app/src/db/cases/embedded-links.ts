@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { prepareLinkRemoval } from './link-removal.ts';
 
 /** What manual links call the records that live inside a case's row. */
 const LINK_TYPES = { vehicle: ['vehicle'], organisation: ['org', 'organization'] } as const;
@@ -21,12 +22,10 @@ export function createEmbeddedLinks(db: Database) {
       WHERE ${end}_id IN (SELECT key FROM json_each(:ids))
         AND lower(${end}_type) IN (SELECT value FROM json_each(:types))`),
   );
-  const removeEnds = ENDS.map((end) =>
-    db.prepare<[{ readonly types: string; readonly ids: string }]>(`
-      DELETE FROM case_entity_links
-      WHERE ${end}_id IN (SELECT value FROM json_each(:ids))
-        AND lower(${end}_type) IN (SELECT value FROM json_each(:types))`),
-  );
+  const removalOf = {
+    vehicle: prepareLinkRemoval(db, LINK_TYPES.vehicle),
+    organisation: prepareLinkRemoval(db, LINK_TYPES.organisation),
+  };
   const movePins = db.prepare<[{ readonly caseId: number; readonly ids: string }]>(`
     UPDATE case_map_items SET linked_entity_id = (SELECT value FROM json_each(:ids) WHERE key = linked_entity_id)
     WHERE case_id = :caseId AND lower(linked_entity_type) = 'vehicle'
@@ -48,9 +47,7 @@ export function createEmbeddedLinks(db: Database) {
     },
 
     removeLinks(kind: Kind, caseId: number, removedIds: readonly string[]): void {
-      if (!removedIds.length) return;
-      const ids = JSON.stringify(removedIds.map((id) => nodeId(caseId, id)));
-      for (const statement of removeEnds) statement.run({ types: JSON.stringify(LINK_TYPES[kind]), ids });
+      if (removedIds.length) removalOf[kind](...removedIds.map((id) => nodeId(caseId, id)));
     },
   };
 }

@@ -4,6 +4,7 @@ import { readRecord } from '../../shared/values/read.ts';
 import type { LoggedChange } from '../changed-meanwhile.ts';
 import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { prepareLinkRemoval } from './link-removal.ts';
 
 type Given = Readonly<Record<string, unknown>>;
 
@@ -65,10 +66,7 @@ export function createPartyOperations<Row, Values extends object>(
   }: PartyKind<Row, Values>,
 ): PartyOperations {
   const options = { category: 'Case', requireEditable: true } as const;
-  // A link of another case can end at this party, too.
-  const removeLinks = db.prepare<[{ readonly type: string; readonly id: string }]>(`
-    DELETE FROM case_entity_links
-    WHERE (lower(source_type) = :type AND source_id = :id) OR (lower(target_type) = :type AND target_id = :id)`);
+  const removeLinks = prepareLinkRemoval(db, [linkType]);
 
   const nameOfRecord = (record: Given) => nameOf(toValues(record));
   const refusal = (caseId: number, id: number, what: string, isCause: (change: LoggedChange) => boolean) =>
@@ -125,7 +123,7 @@ export function createPartyOperations<Row, Values extends object>(
         }
         beforeRemoval(caseId);
         statements.remove.run(id, caseId);
-        const removedLinkCount = removeLinks.run({ type: linkType, id: String(id) }).changes;
+        const removedLinkCount = removeLinks(id);
         afterChange?.(caseId);
         return {
           result: true,

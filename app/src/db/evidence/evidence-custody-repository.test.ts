@@ -68,6 +68,19 @@ test('an item is changed only through its own case, and its baseline never', () 
   });
 });
 
+test('a removed item takes its links along, and the log counts them', () => {
+  const { addEvidence, removeEvidenceWithAudit, unit } = openRepository();
+  const [gone, kept] = [addEvidence(1, { path: '/a.pdf' }), addEvidence(1, { path: '/b.pdf' })];
+  unit.db.exec(`
+    INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id) VALUES
+      ('a', '1', 'file', '${gone}', 'person', '7'), ('b', '2', 'person', '7', 'Evidence', '${gone}'),
+      ('c', '1', 'person', '${gone}', 'file', '${kept}')`);
+  removeEvidenceWithAudit({ caseId: 1, evidenceId: gone }, 'Ana');
+  assert.deepEqual(unit.db.prepare('SELECT id FROM case_entity_links').pluck().all(), ['c']);
+  const meta = unit.db.prepare('SELECT meta_json FROM logs ORDER BY id DESC LIMIT 1').pluck().get();
+  assert.equal(JSON.parse(String(meta)).removedLinkCount, 2);
+});
+
 test('a write that leaves its audit row to the caller is refused outside a transaction', () => {
   const { unit } = openTestDatabase({});
   const repository = createEvidenceCustodyRepository(unit);

@@ -5,6 +5,7 @@ import { inFlagOrder, LEGAL_HOLD } from '../../shared/evidence/flags.ts';
 import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
 import { readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { prepareLinkRemoval } from '../cases/link-removal.ts';
 import { readJsonList } from '../json-columns.ts';
 import { createMapLinks } from '../maps/map-links.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -39,7 +40,7 @@ export interface EvidenceEdits {
   /** Points the row at the file's new name. The file itself is the caller's to rename. */
   recordEvidenceRename(key: EvidenceKey, rename: EvidenceRename, actor: string): void;
   /**
-   * Deletes the row and its note; the files are the caller's to delete. Refused while the case or the item is on hold,
+   * Deletes the row, its note and its manual links; the files are the caller's to delete. Refused while the case or the item is on hold,
    * for an item with custody events, and for one that isn't as `expected` any more.
    */
   removeEvidenceWithAudit(key: EvidenceKey, actor: string, expected?: unknown): void;
@@ -83,6 +84,7 @@ const ACCESS_ACTIONS = ['view', 'preview', 'open'];
 export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & EvidenceLookups): EvidenceEdits {
   const { db, addLog, changeCase, changedMeanwhile, runImmediateTransaction } = unit;
   const { keepRecordNames } = createMapLinks(unit);
+  const removeLinks = prepareLinkRemoval(db, ['file', 'evidence']);
   const storedNote = db
     .prepare<[evidenceId: number], string | null>('SELECT note FROM evidence_notes WHERE evidence_id = ?')
     .pluck();
@@ -234,12 +236,14 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
         if (expected) assertAsShown(row, readRecord(expected));
         keepRecordNames(key.caseId);
         unit.statements.stmtDeleteEvidence.run(row.id, key.caseId);
+        const removedLinkCount = removeLinks(row.id);
         const meta = {
           evidenceId: row.id,
           originalName: row.original_name,
           storedName: row.stored_name,
           sizeBytes: row.size_bytes,
           sha256: row.sha256_hash,
+          ...(removedLinkCount > 0 && { removedLinkCount }),
         };
         return { result: undefined, message: `Evidence removed: ${evidenceLabel(row)}`, meta };
       });
