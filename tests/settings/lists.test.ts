@@ -22,7 +22,7 @@ await addUser(workspace, INVESTIGATOR);
 const open = shareApp({ workspace });
 
 test('an administrator edits the lists', async (t) => {
-  const { page } = await open();
+  const { page, process: host } = await open();
 
   await t.test('two quick deletions both hold, and a double click deletes one row', async () => {
     await openSettings(page, 'priority-tags');
@@ -48,6 +48,19 @@ test('an administrator edits the lists', async (t) => {
     ]);
     assert.equal(await page.evaluate(() => document.activeElement?.ariaLabel), 'Edit Very Low');
     assert.deepEqual(await findFlaws(page), []);
+  });
+
+  await t.test('and types nothing into an entry that is being stored', async () => {
+    await openSettings(page, 'locations');
+    await page.click('.stt-pane.active .btn-primary');
+    await page.keyboard.type('BR9');
+    await page.type('#taxonomy-name', 'Branch');
+    host.kill('SIGSTOP');
+    await page.click('#db-modal-confirm');
+    await page.type('#taxonomy-name', ' lost');
+    assert.equal(await page.$eval('#taxonomy-name', (field) => (field as HTMLInputElement).value), 'Branch');
+    host.kill('SIGCONT');
+    await page.waitForSelector('#db-modal', { hidden: true });
   });
 
   await t.test('a new case type is offered at once, and its cases are counted', async () => {

@@ -163,9 +163,9 @@ function boxOf(dialog: DbModal): HTMLElement {
     { type: 'button', class: `btn ${look} shows-busy`, id: 'db-modal-confirm' },
     confirmLabel,
   );
-  confirm.addEventListener('click', () => runOnce(confirm, dialog.onConfirm));
+  confirm.addEventListener('click', () => runOnce(confirm, () => holdTexts(box, dialog.onConfirm)));
 
-  return make(
+  const box = make(
     'div',
     { class: 'modal-box' },
     make(
@@ -181,6 +181,21 @@ function boxOf(dialog: DbModal): HTMLElement {
     ),
     make('div', { class: 'db-modal-footer' }, cancel, confirm),
   );
+  return box;
+}
+
+/** What was typed since would be lost when the dialog closes. The work may still point to a field with a mistake. */
+async function holdTexts(box: HTMLElement, work: () => unknown): Promise<void> {
+  const fields = box.querySelectorAll<HTMLInputElement>(':is(input, textarea):not([readonly])');
+  const hold = (isHeld: boolean) => {
+    for (const field of fields) field.readOnly = isHeld;
+  };
+  hold(true);
+  try {
+    await work();
+  } finally {
+    hold(false);
+  }
 }
 
 /**
