@@ -133,7 +133,9 @@ test('a case that can not be created at once', async (t) => {
   await keyboard.press('Enter');
   await keyboard.press('Enter');
   await keyboard.press('Escape');
+  await page.click('#ncw-back-btn');
   assert.equal(await isWizardOpen(page), true);
+  assert.ok(await page.$('#ncw-panel-4:not([hidden])'), 'nothing can be changed any more');
   await answer(2, Promise.reject(new Error('The disk is full.')));
   assert.match((await textOf(page, '#db-modal-body')) ?? '', /The disk is full\./);
   await keyboard.press('Enter');

@@ -2,6 +2,7 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
+import { holdDialog } from '../page/modal-accessibility.ts';
 import { createNewestAnswer } from '../page/newest-answer.ts';
 import { setActiveCase } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
@@ -155,17 +156,18 @@ async function createNewCaseFromWizard(): Promise<void> {
   const files = getNcwFilePaths();
   const expected = caseNumber().value;
   const { title = '', ...details } = textsIn(form());
-  const created = await api
-    .caseCreate({
-      ...DEFAULT_CHOICES,
-      ...details,
-      ...readTimes().times,
-      title,
-      description: title,
-      status: 'Intake',
-      autoCaseNumber: true,
-    })
-    .catch((error) => showCreateFailure(error, isSameSession));
+  const request = api.caseCreate({
+    ...DEFAULT_CHOICES,
+    ...details,
+    ...readTimes().times,
+    title,
+    description: title,
+    status: 'Intake',
+    autoCaseNumber: true,
+  });
+  const created = await holdDialog(wizard(), () => request).catch((error) =>
+    showCreateFailure(error, isSameSession),
+  );
   if (!created) return;
   isUsed = true;
   if (!isSameSession()) return;

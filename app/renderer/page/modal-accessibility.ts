@@ -171,13 +171,13 @@ const boxOf = (modal: HTMLElement) => modal.querySelector<HTMLElement>(':scope >
  * For the work of a dialog's Save button: the dialog stays open and as it is until the work has ended. What it has asked
  * of the host can't be withdrawn, and what was typed since would be lost when the dialog closes.
  */
-export async function holdDialog(modal: HTMLElement, work: () => unknown): Promise<void> {
+export async function holdDialog<Result>(modal: HTMLElement, work: () => Result): Promise<Awaited<Result>> {
   const box = boxOf(modal) as HTMLElement;
   const focused = document.activeElement as HTMLElement;
   modal.focus({ preventScroll: true }); // An element that becomes inert loses the focus to the page behind.
   box.inert = true;
   try {
-    await work();
+    return await work();
   } finally {
     releaseDialog(modal);
     if (document.activeElement === modal) focused.focus({ preventScroll: true });
