@@ -122,13 +122,20 @@ describe('the Incident Map', () => {
     assert.equal(height(moved), height(before));
     assert.notEqual(moved?.lat, before?.lat);
 
+    const corrected = { lng: (moved?.lng ?? 0) + 0.00001 };
+    map.db.updateMapItem(1, moved?.id ?? 0, corrected, 'Ben');
+    await map.drag([box[0] + 60, box[1] + 40], box);
+    assert.match((await newestToast(page)) ?? '', /^“Yard” has been moved \(Ben, /);
+    const [now] = items();
+    assert.equal(now?.lng, corrected.lng);
+
     host.hold = () => {
       throw new Error('The database is busy.');
     };
     await map.drag([box[0] + 60, box[1] + 40], [box[0], box[1] + 150]);
     assert.equal(await newestToast(page), 'Unable to move the map item.');
     assert.equal(await map.labelAt([box[0] + 60, box[1] + 40]), 'Yard');
-    assert.deepEqual(items(), [moved]);
+    assert.deepEqual(items(), [now]);
   });
 
   test('Escape during a drag puts back what was dragged, and what was selected looks like the others again', async (t) => {

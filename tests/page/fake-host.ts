@@ -3,6 +3,7 @@ import { after, type TestContext } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser } from 'puppeteer-core';
 import type { PushEvents } from '../../app/src/shared/channels/events.ts';
+import { codeOf } from '../../app/src/shared/errors.ts';
 import type { PageMessage, ShellMessage } from '../../app/src/shared/page-messages.ts';
 import { UNWANTED_FEATURES } from '../../app/src/shell/browser-flags.ts';
 import { findBrowser } from '../../app/src/shell/find-browser.ts';
@@ -72,7 +73,7 @@ export async function openPageWith(
       await send({ kind: 'answer', id, answer: await answer(payload as Record<string, unknown>) });
     } catch (error) {
       const said = `Error invoking remote method '${channel}': ${error}`;
-      await send({ kind: 'refusal', id, code: '', message: said });
+      await send({ kind: 'refusal', id, code: codeOf(error), message: said });
     }
   });
   const bridge = readFileSync(builtFile('page-bridge.js'), 'utf8');

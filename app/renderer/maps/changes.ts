@@ -46,6 +46,7 @@ export function mayEditMap(): boolean {
 function refusalOf(error: unknown): string | undefined {
   if (codeOf(error) === 'QEL_MAP_WORKSPACE_NOT_FOUND') return 'This Incident Map no longer exists.';
   const reason = hostMessageOf(error);
+  if (codeOf(error) === 'QEL_CHANGED_MEANWHILE') return reason;
   if (/unlock the incident map/i.test(reason)) return 'Unlock the Incident Map before editing.';
   return /^archived cases/i.test(reason) ? reason : undefined;
 }
@@ -238,7 +239,13 @@ export async function changeMapItem(
     return false;
   }
   maps.changing.set(item.id, change);
-  const patch: MapItemPatch = { ...change, workspaceId: place.workspaceId };
+  const { lat, lng, lat2, lng2, radiusM } = item;
+  const isMove = ['lat', 'lat2', 'radiusM'].some((member) => member in change);
+  const patch: MapItemPatch = {
+    ...change,
+    workspaceId: place.workspaceId,
+    ...(isMove && { expectedPlace: { lat, lng, lat2, lng2, radiusM } }),
+  };
   const isStored = await runMapMutation(
     () =>
       storeInMap(

@@ -77,6 +77,11 @@ test('an update changes only what it names', () => {
     message: /^“Exit” is now “Peter Lund” \(.*: Map item updated: Peter Lund\)\./,
   });
   update(id, { label: 'Peter Lund', expectedLabel: 'Exit' });
+  const { lat, lng, lat2, lng2, radiusM } = item(id);
+  const expectedPlace = { lat, lng, lat2, lng2, radiusM };
+  update(id, { lat: 49.5, expectedPlace });
+  assert.throws(() => update(id, { lat: 48, expectedPlace }), /“Peter Lund” has been moved \(/);
+  assert.equal(item(id).lat, 49.5);
 });
 
 test('a pin follows a path of its map until the path is gone', () => {

@@ -3,6 +3,7 @@ import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { QelError } from '../../shared/errors.ts';
 import { MAP_ITEM_COLOR } from '../../shared/maps/map-items.ts';
 import { readId, readNumber, readRecord, readText } from '../../shared/values/read.ts';
+import { isAsShown } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { mapItemRecord } from './map-item-record.ts';
@@ -156,17 +157,22 @@ export function createMapItems(
     },
 
     updateMapItem: (caseId, itemId, patch, actor) => {
-      const { expectedNote, expectedLabel, ...sent } = readRecord(patch);
+      const { expectedNote, expectedLabel, expectedPlace, ...sent } = readRecord(patch);
       return changeMap(caseId, readText(sent.workspaceId), actor, (workspace, now) => {
         const stored = findItem(workspace, itemId);
         if (!stored) throw new QelError('QEL_MAP_ITEM_NOT_FOUND', 'Map item not found');
-        const [label, before] = [stored.label ?? '', readText(expectedLabel ?? stored.label)];
-        if ('label' in sent && label !== before && label !== readText(sent.label)) {
-          throw unit.changedMeanwhile(
+        const refuse = (what: string) =>
+          unit.changedMeanwhile(
             caseId,
-            `“${before}” is now “${label}”`,
+            what,
             ({ category, meta }) => category === 'Maps' && meta.itemId === itemId,
           );
+        const [label, before] = [stored.label ?? '', readText(expectedLabel ?? stored.label)];
+        if ('label' in sent && label !== before && label !== readText(sent.label)) {
+          throw refuse(`“${before}” is now “${label}”`);
+        }
+        if (!isAsShown({ ...mapItemRecord(stored) }, readRecord(expectedPlace))) {
+          throw refuse(`“${label}” has been moved`);
         }
         const given = withMergedNote(sent, readText(expectedNote ?? stored.note), stored);
         const type = normalizeMapItemType(given.type, stored.item_type);

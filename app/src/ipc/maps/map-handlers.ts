@@ -51,7 +51,7 @@ export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 
       const [caseId, itemId] = [readId(given.caseId), readId(given.itemId)];
       const texts = caseDb.ensureDb().updateMapItem(caseId, itemId, given.patch, actor);
       const fields = Object.keys(readRecord(given.patch)).filter(
-        (name) => !['actor', 'expectedNote', 'expectedLabel'].includes(name),
+        (name) => name !== 'actor' && !name.startsWith('expected'),
       );
       return mutationResult({
         updated: [entityRef('mapItem', itemId, { caseId, fields })],

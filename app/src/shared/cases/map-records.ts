@@ -84,12 +84,16 @@ export interface NewMapItem {
   readonly linkedEntity?: MapLink | null;
 }
 
+export type MapItemPlace = Pick<MapItem, 'lat' | 'lng' | 'lat2' | 'lng2' | 'radiusM'>;
+
 /** Fields that the patch lacks stay as they are. */
 export interface MapItemPatch extends NewMapItem {
   /** The note as it was when its user began, so that another user's words are merged in. */
   readonly expectedNote?: string;
   /** The label as it was then: another user's new one is not replaced. */
   readonly expectedLabel?: string;
+  /** Where the item was then: it stays where another user has put it since. */
+  readonly expectedPlace?: MapItemPlace;
 }
 
 /** The retained snapshot of a locked map. */
