@@ -89,6 +89,14 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     assert.equal(await label(), 'Door B');
   });
 
+  await t.test('a pin is not deleted with a note that its user has not seen', async () => {
+    await click(page, '#maps-delete-selected');
+    await colleague.evaluate((id) => qelApi.caseMapItemUpdate(1, id, { note: 'Fingerprints' }), door);
+    await click(page, '#db-modal-confirm');
+    assert.match((await newestToast(page)) ?? '', /^Another user has changed “Door B”/);
+    assert.equal((await rows(page)).length, 3);
+  });
+
   await t.test('a building plan keeps what a colleague has changed of it meanwhile', async () => {
     const activePlan = () =>
       colleague.evaluate(async () => (await qelApi.caseGetBundle(1))?.mapState.activePlan ?? null);

@@ -10,6 +10,7 @@ import { getMapDisplayTypeLabel, getNextMapAutoLabel } from '../../src/shared/ma
 import { asMapItem, MAP_ITEM_COLOR, MAP_PATH_MAX_POINTS } from '../../src/shared/maps/map-items.ts';
 import { getMarker } from '../../src/shared/maps/markers.ts';
 import { metersBetweenLatLng } from '../../src/shared/maps/projection.ts';
+import { findAfresh } from '../cases/case-changes.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync, confirmIrreversible } from '../page/dialogs.ts';
@@ -327,7 +328,9 @@ export async function configureMapEntityLink(pin: MapItem, link: MapLink | null)
   return isStored;
 }
 
-/** Removes the selected item, once the user has confirmed it. */
+const wordsOf = ({ label, note }: MapItem): string => `${label.trim()}\n${note.trim()}`;
+
+/** Removes the selected item, once the user has confirmed it, unless a colleague has written about it meanwhile. */
 export async function removeSelectedMapItem(): Promise<void> {
   const [place, item] = [shownMap(), selectedMapItem()];
   if (!place || !item) return context.showToast('Select a map item first', 'info');
@@ -337,6 +340,12 @@ export async function removeSelectedMapItem(): Promise<void> {
   closePopover();
   const question = `Remove ${item.label || getMapDisplayTypeLabel(item)}?`;
   if (!(await confirmIrreversible(question, '', 'Remove Item'))) return;
+  const now = await findAfresh(() => mapItems().find((one) => one.id === id));
+  if (!now) return;
+  if (wordsOf(now) !== wordsOf(item)) {
+    const advice = 'Look at it as it is now, then decide again.';
+    return context.showToast(`Another user has changed “${item.label}”. ${advice}`, 'warning', 7000);
+  }
   // Pins that followed the path return to where they stood, as far as this page knows.
   for (const pin of mapItems()) {
     if (pin.motionPathId === id && maps.placesBeforePath.has(pin.id)) await unlinkMapMotion(pin);
