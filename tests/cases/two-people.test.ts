@@ -94,6 +94,12 @@ test('two people at one case know what the other has done', async (t) => {
     await page.select('#case-status-select', 'active');
     await settled(page);
     await page.click('#case-title-display');
+    await rename('Blaze');
+    await passTime(page, 5000);
+    await page.keyboard.press('Enter'); // Nothing was typed.
+    await page.waitForSelector('#case-title-display ::-p-text(Blaze)', { visible: true });
+    await settled(page);
+    await page.click('#case-title-display');
     await page.keyboard.type('Fire');
     await rename('Arson');
     await passTime(page, 5000);

@@ -89,6 +89,17 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     assert.equal(await label(), 'Door B');
   });
 
+  await t.test('a map keeps the name that a colleague has just given it', async () => {
+    await click(page, '#maps-workspace-rename');
+    await page.keyboard.type('Yard');
+    await colleague.evaluate(async () => {
+      const bundle = await qelApi.caseGetBundle(1);
+      await qelApi.caseMapWorkspacesRename(1, bundle?.mapWorkspace.id ?? '', 'Hall C');
+    });
+    await click(page, '#db-modal-confirm');
+    assert.match((await newestToast(page)) ?? '', /^The map's name is now “Hall C” \(ben, /);
+  });
+
   await t.test('a pin is not deleted with a note that its user has not seen', async () => {
     await click(page, '#maps-delete-selected');
     await colleague.evaluate((id) => qelApi.caseMapItemUpdate(1, id, { note: 'Fingerprints' }), door);

@@ -42,6 +42,23 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     assert.equal(notes, 'Seen at noon');
   });
 
+  await t.test('and keeps the name that they have just given it', async () => {
+    const rename = (title: string) =>
+      colleague.evaluate((name) => qelApi.reconSessionUpdate(1, { title: name }), title);
+    await page.focus('#recon-session-title');
+    await rename('Night shift');
+    await hear(page);
+    await press(page, '#recon-session-notes'); // Leaves the title, in which nothing was typed.
+    assert.equal(await textOf('#recon-session-title'), 'Night shift');
+    await page.click('#recon-session-rename-btn');
+    await page.keyboard.type('Break-in');
+    await rename('Night of 4 March');
+    await press(page, '#recon-session-notes');
+    assert.match(String(await newestToast(page)), /name is now “Night of 4 March” \(ben, /);
+    await hear(page);
+    assert.equal(await textOf('#recon-session-title'), 'Night of 4 March');
+  });
+
   await t.test('while a log is mapped, and does not replace their mapping unseen', async () => {
     await press(page, '[data-qel-action="recon-open-mapping"]');
     await colleague.evaluate(() =>

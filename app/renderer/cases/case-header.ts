@@ -105,7 +105,7 @@ async function caseSaveTitle(input: HTMLInputElement): Promise<void> {
   if (input.hidden) return;
   const display = el('case-title-display');
   const title = input.value.trim();
-  if (title && title !== display.textContent) {
+  if (title && title !== display.textContent && title !== titleBefore) {
     const shown = { title: titleBefore ?? display.textContent ?? '' };
     const saved = await saveCaseTexts('Saving the title', { title }, shown);
     titleBefore = saved && title;

@@ -121,7 +121,7 @@ async function renameMapWorkspace(): Promise<void> {
     const { caseId, workspaceId } = place;
     await storeInCase(
       caseId,
-      context.api.caseMapWorkspacesRename(caseId, workspaceId, name),
+      context.api.caseMapWorkspacesRename(caseId, workspaceId, name, oldName),
       (current, { workspace }) => ({
         ...current,
         mapWorkspace: current.mapWorkspace.id === workspaceId ? workspace : current.mapWorkspace,

@@ -67,7 +67,7 @@ export async function loadReconSession(sessionId: number): Promise<'shown' | 'la
 export async function storeInSession(
   sessionId: number,
   patch: Partial<Pick<ReconSession, 'title' | 'notes' | 'incidentStart' | 'incidentEnd'>>,
-  expected?: Pick<ReconSession, 'notes'>,
+  expected?: Partial<Pick<ReconSession, 'title' | 'notes'>>,
 ): Promise<string | undefined> {
   const { notes } = await api.reconSessionUpdate(sessionId, { ...patch, ...(expected && { expected }) });
   const stored = notes === undefined ? patch : { ...patch, notes };

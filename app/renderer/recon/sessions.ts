@@ -232,11 +232,10 @@ function endEditing(title: HTMLElement, event: KeyboardEvent): void {
 }
 
 async function rename(field: HTMLElement): Promise<void> {
-  const { session } = recon;
   const title = field.textContent.trim();
-  if (session && title && title !== titleOf(session)) {
+  if (titled && title && title !== titleOf(titled)) {
     try {
-      await storeInSession(session.id, { title });
+      await storeInSession(titled.id, { title }, { title: titled.title });
     } catch (error) {
       const message = `Could not rename the reconstruction: ${hostMessageOf(error)}`;
       context.showToast(message, 'error', 5000);
@@ -268,10 +267,14 @@ function draw(): void {
   );
 }
 
+/** The session whose title is shown, as it was then: a colleague may rename it while the title has the focus. */
+let titled: ReconSession | null = null;
+
 function drawTitle(): void {
   const title = el('recon-session-title');
   title.dataset.qelEditable = recon.session ? 'plaintext-only' : 'false';
   if (title === document.activeElement) return;
+  titled = recon.session;
   const none = shownCaseId === null ? 'Select an active case to start reconstructing.' : 'No Session';
   title.textContent = recon.session ? titleOf(recon.session) : none;
   title.scrollLeft = 0;

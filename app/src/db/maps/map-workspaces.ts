@@ -15,7 +15,8 @@ export interface MapWorkspaces {
   renameMapWorkspace(
     caseId: number,
     workspaceId: string,
-    given: { readonly name: unknown; readonly actor: string },
+    /** With another `expectedName` than the stored one, another user has renamed it since: throws. */
+    given: { readonly name: unknown; readonly actor: string; readonly expectedName?: unknown },
   ): MapWorkspace;
   /**
    * Removes a workspace that was never locked and never had a building plan, with its items. `assertSeen` throws if they
@@ -95,10 +96,17 @@ export function createMapWorkspaces(unit: CaseUnit): MapWorkspaces {
         };
       }),
 
-    renameMapWorkspace: (caseId, workspaceId, { name: given, actor }) =>
+    renameMapWorkspace: (caseId, workspaceId, { name: given, actor, expectedName }) =>
       change(caseId, actor, (now) => {
         const workspace = requireMapWorkspace(caseId, workspaceId);
         assertUnlocked(workspace);
+        if (expectedName !== undefined && expectedName !== workspace.name) {
+          throw unit.changedMeanwhile(
+            caseId,
+            `The map's name is now “${workspace.name}”`,
+            ({ meta }) => meta.workspaceId === workspace.id && 'previousName' in meta,
+          );
+        }
         const name = readName(given);
         statements.stmtRenameMapWorkspace.run(name, now, workspace.id, caseId);
         return {

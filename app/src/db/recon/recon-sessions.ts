@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { sessionContent } from '../../shared/recon/recon-answers.ts';
 import { RECON_CHANGE, type ReconSession } from '../../shared/recon/recon-records.ts';
-import { readRecord, sentText } from '../../shared/values/read.ts';
+import { readList, readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { type PatchFields, readReconPatch, reconChanges } from './recon-changes.ts';
@@ -116,10 +116,18 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
     updateReconSession(sessionId, patch, actor) {
       const { changedFields, columns } = readReconPatch<ReconSessionRow>(AUDITED_FIELDS, patch);
       const view = readReconPatch<ReconSessionRow>(VIEW_FIELD, patch).columns;
-      const replaced = sentText(readRecord(readRecord(patch).expected).notes);
+      const { notes: shownNotes, title: shownTitle } = readRecord(readRecord(patch).expected);
+      const replaced = sentText(shownNotes);
       return change(changedFields.length > 0, () => {
         const { case_id } = assertSessionMutable(sessionId);
         const row = statements.stmtGetReconSession.get(sessionId) as ReconSessionRow;
+        if (shownTitle !== undefined && shownTitle !== (row.title ?? '')) {
+          throw unit.changedMeanwhile(
+            case_id,
+            `The reconstruction's name is now “${row.title}”`,
+            ({ meta }) => meta.sessionId === sessionId && readList(meta.changedFields).includes('title'),
+          );
+        }
         const notes =
           typeof columns.notes === 'string' && replaced !== null
             ? mergeTexts(replaced, row.notes ?? '', columns.notes)

@@ -21,9 +21,11 @@ export function registerMapHandlers({ attach, caseDb }: Pick<IpcHandlerContext, 
 
     'caseMapWorkspaces:rename': (given, { actor }) => {
       const caseId = readId(given.caseId);
-      const workspace = caseDb
-        .ensureDb()
-        .renameMapWorkspace(caseId, readText(given.workspaceId), { name: given.name, actor });
+      const workspace = caseDb.ensureDb().renameMapWorkspace(caseId, readText(given.workspaceId), {
+        name: given.name,
+        expectedName: given.expectedName,
+        actor,
+      });
       const updated = [entityRef('mapWorkspace', workspace.id, { caseId })];
       return mutationResult({ updated, refreshHints, workspace });
     },

@@ -135,7 +135,12 @@ export const mapChannels = {
   caseMapWorkspacesRename: channel(
     'caseMapWorkspaces:rename',
     'investigator',
-    (caseId: number, workspaceId: string, name: string) => ({ caseId, workspaceId, name }),
+    (caseId: number, workspaceId: string, name: string, expectedName?: string) => ({
+      caseId,
+      workspaceId,
+      name,
+      expectedName,
+    }),
     answers<ChangedMapWorkspace>(),
   ),
   caseMapWorkspacesRemove: channel(

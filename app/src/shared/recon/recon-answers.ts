@@ -57,7 +57,7 @@ export type ReconSessionPatch = Patch<
   'title' | 'notes' | 'incidentStart' | 'incidentEnd' | 'viewStateJson'
 > & {
   /** The notes being replaced, so that another user's changes are merged in. */
-  readonly expected?: Pick<ReconSession, 'notes'> | undefined;
+  readonly expected?: Partial<Pick<ReconSession, 'title' | 'notes'>> | undefined;
 };
 
 export interface ReconSessionUpdated extends ReconDone {
