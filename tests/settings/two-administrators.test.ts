@@ -62,6 +62,14 @@ test('two administrators change the same lists in turn and lose nothing', async 
     await submit(page, { '#um-display': 'Olaf Ray' });
     const rows = await textsOf(page, '#users-list-wrap .stt-row');
     assert.match(rows.find((row) => row?.includes('@olaf')) ?? '', /Olaf Ray.*inactive/s);
+
+    await openSettings(other, 'users');
+    for (const window of [page, other]) await press(window, '[aria-label="Edit Olaf Ray"]');
+    await submit(other, { '#um-display': 'Olaf Ray-Moss' });
+    await submit(page, { '#um-display': 'O. Ray' });
+    assert.match(String(await textsOf(page, '#um-error')), /^Another administrator has changed this account/);
+    await press(page, '[data-qel-action="users-close-modal"]');
+    assert.ok(await page.$('[aria-label="Edit Olaf Ray-Moss"]'));
   });
 
   await t.test('of one form', async () => {

@@ -174,7 +174,8 @@ async function updateUser(mine: Opening, user: UserSummary, form: UserForm): Pro
       if (opening === mine) field('reset-pw').value = '';
     }
     if (Object.keys(profile).length) {
-      accepted(await api.authUpdateUser(token, user.id, profile), 'Update failed.');
+      const expected = changedMembers(profileIn(shown), profileIn(form));
+      accepted(await api.authUpdateUser(token, user.id, { ...profile, expected }), 'Update failed.');
       completed.push('Profile saved.');
     }
     failure = 'Investigator association update did not complete.';

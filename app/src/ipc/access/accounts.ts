@@ -19,6 +19,9 @@ export interface AccountPatch {
   readonly isActive?: boolean | undefined;
 }
 
+/** As a page sends it. */
+type ShownAccount = { readonly [Member in keyof AccountPatch]?: unknown };
+
 /** Account administration. Each change re-checks the administrator under the write lock. */
 export interface Accounts {
   hasAnyUsers(): boolean;
@@ -27,8 +30,11 @@ export interface Accounts {
   createInitialAdmin(account: NewAccount): Promise<number>;
   /** The new user has to choose a password of their own at the first sign-in. Returns the new id. */
   createUser(adminToken: string, account: NewAccount & { readonly role: Role }): Promise<number>;
-  /** This and the following answer the account as it was before. */
-  updateUser(adminToken: string, userId: number, patch: AccountPatch): UserSummary;
+  /**
+   * This and the following answer the account as it was before. `expected` holds what the page showed of it: another
+   * administrator's change is not replaced.
+   */
+  updateUser(adminToken: string, userId: number, patch: AccountPatch, expected?: ShownAccount): UserSummary;
   deleteUser(adminToken: string, userId: number): UserSummary;
   adminResetPassword(adminToken: string, userId: number, password: string): Promise<UserSummary>;
 }
@@ -69,13 +75,22 @@ export function createAccounts(
       return id;
     },
 
-    updateUser(adminToken, userId, { displayName, role, isActive }) {
+    updateUser(adminToken, userId, patch, expected = {}) {
+      const { displayName, role, isActive } = patch;
       const users = userFile.requireUsers();
       const { before, after } = users.runImmediateTransaction(() => {
         sessions.requireAdmin(adminToken);
         const before = requireUser(users, userId);
         if (displayName === undefined && role === undefined && isActive === undefined) {
           throw refusal('Nothing to update.');
+        }
+        const stored = toSummary(before);
+        const isOvertaken = (member: keyof AccountPatch) =>
+          member in expected && ![expected[member], patch[member]].includes(stored[member]);
+        if ((['displayName', 'role', 'isActive'] as const).some(isOvertaken)) {
+          throw refusal(
+            'Another administrator has changed this account. Close this dialog and look at it as it is now.',
+          );
         }
         const after = {
           id: userId,

@@ -43,7 +43,7 @@ export function attachUserAdministrationHandlers(
     'auth:updateUser': async (payload, { token }) => {
       const admin = authDb.requireAdmin(token);
       const userId = readUserId(payload.userId);
-      const { displayName, role, isActive } = readRecord(payload.patch);
+      const { displayName, role, isActive, expected } = readRecord(payload.patch);
       const patch = {
         displayName: displayName === undefined ? undefined : readDisplayName(displayName),
         role: role === undefined ? undefined : readAccountRole(role),
@@ -52,7 +52,7 @@ export function attachUserAdministrationHandlers(
       if (patch.isActive === false && userId === admin.userId) {
         throw refusal('You cannot deactivate your own account.');
       }
-      const before = authDb.updateUser(token, userId, patch);
+      const before = authDb.updateUser(token, userId, patch, readRecord(expected));
       const cancelled = await cancelChecksOf(userId);
       const { username } = before;
       const changes = changesOf(before, patch);

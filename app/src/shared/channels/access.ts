@@ -103,10 +103,15 @@ interface PasswordChange extends WithToken {
   readonly confirmPassword?: string;
 }
 
-interface UserPatch {
+interface UserDetails {
   readonly displayName?: string;
   readonly role?: string;
   readonly isActive?: boolean;
+}
+
+interface UserPatch extends UserDetails {
+  /** What the page showed of the members that it changes. */
+  readonly expected?: UserDetails;
 }
 
 const ofToken = (token: string) => ({ token });
