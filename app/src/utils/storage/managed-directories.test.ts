@@ -53,10 +53,10 @@ test('a path to another computer is known by its text, in every spelling', () =>
     ['C:\\videos\\x.mp4', here, false],
     ['\\videos\\x.mp4', here, false],
     ['/videos/x.mp4', '/home/qel-data', false],
-    ['\\\\NAS\\Work\\x.mp4', '\\\\nas\\work\\qel-data', false],
-    ['//nas/work/x.mp4', '\\\\nas\\work\\qel-data', false],
-    ['\\\\nas\\other\\x.mp4', '\\\\nas\\work\\qel-data', true],
-    ['\\\\?\\UNC\\nas\\work\\x.mp4', '\\\\nas\\work\\qel-data', true],
+    ['\\\\NAS\\Cases\\x.mp4', '\\\\nas\\cases\\qel-data', false],
+    ['//nas/cases/x.mp4', '\\\\nas\\cases\\qel-data', false],
+    ['\\\\nas\\other\\x.mp4', '\\\\nas\\cases\\qel-data', true],
+    ['\\\\?\\UNC\\nas\\cases\\x.mp4', '\\\\nas\\cases\\qel-data', true],
   ];
   for (const [path, dataDir, isForeign] of rows) assert.equal(isForeignShare(path, dataDir), isForeign, path);
 });
