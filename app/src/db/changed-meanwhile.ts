@@ -10,15 +10,26 @@ export type LoggedChange = Pick<LogRow, 'category' | 'message'> & {
   readonly meta: Readonly<Record<string, unknown>>;
 };
 
+/** Something that isn't any more as the page had shown it. */
+export interface Conflict {
+  /** What is so now, without a full stop. */
+  readonly what: string;
+  readonly field?: string;
+}
+
 export interface ConcurrentChanges {
   /** The id of the case's newest audit row: when it differs, the case has changed. 0 for a case without rows. */
   getNewestLogId(caseId: number): number;
   /**
-   * The refusal of a step that its user decided on what isn't so any more. `what` tells what is so now, without a full
-   * stop. `isCause` finds the audit row of the other user's change, newest first, so that the refusal can name it.
-   * Changes of the whole workspace have no case.
+   * The refusal of a step that its user decided on what isn't so any more. It names every conflict: the user's next try
+   * replaces them all. A single one may be given as its text. `isCause` finds the audit row of the other user's change,
+   * newest first, so that the refusal can name it. Changes of the whole workspace have no case.
    */
-  changedMeanwhile(caseId: number | null, what: string, isCause: (change: LoggedChange) => boolean): QelError;
+  changedMeanwhile(
+    caseId: number | null,
+    conflicts: string | readonly Conflict[],
+    isCause: (change: LoggedChange, field?: string) => boolean,
+  ): QelError;
 }
 
 /** A change that its user hasn't seen is never further back. */
@@ -35,18 +46,23 @@ export function createConcurrentChanges(db: Database): ConcurrentChanges {
   return {
     getNewestLogId: (caseId) => newestId.get(caseId) ?? 0,
 
-    changedMeanwhile(caseId, what, isCause) {
-      const cause = newestRows
-        .all(caseId, MAX_ROWS)
-        .find(({ category, message, meta_json }) =>
-          isCause({ category, message, meta: readRecord(readJsonValue(meta_json)) }),
-        );
-      const by = cause
-        ? ` (${cause.actor}, ${QelTimeFormat.formatLocalDateTime(cause.ts)}: ${cause.message})`
-        : '';
+    changedMeanwhile(caseId, given, isCause) {
+      const conflicts = typeof given === 'string' ? [{ what: given }] : given;
+      const rows = newestRows.all(caseId, MAX_ROWS);
+      const causes = conflicts.map(({ field }) =>
+        rows.find(({ category, message, meta_json }) =>
+          isCause({ category, message, meta: readRecord(readJsonValue(meta_json)) }, field),
+        ),
+      );
+      const told = conflicts.map(({ what }, place) => {
+        const cause = causes[place];
+        // The cause of several conflicts in a row is named once, behind the last of them.
+        if (!cause || cause === causes[place + 1]) return what;
+        return `${what} (${cause.actor}, ${QelTimeFormat.formatLocalDateTime(cause.ts)}: ${cause.message})`;
+      });
       return new QelError(
         'QEL_CHANGED_MEANWHILE',
-        `${what}${by}. Nothing of yours was stored. Look at it as it is now, then decide again.`,
+        `${told.join(', ')}. Nothing of yours was stored. Look at it as it is now, then decide again.`,
       );
     },
   };

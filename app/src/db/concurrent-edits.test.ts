@@ -8,7 +8,13 @@ test('what two users have changed of one record comes together, or the second is
     [{ value: 900 }, { isStolen: true }, { isStolen: true }],
     [{ value: 900 }, { value: '900' }, { value: '900' }],
     [{ notes: 'Blue\nScratched' }, { notes: 'Blue\nLocked' }, { notes: 'Blue\nScratched\nLocked' }],
+    [{ isStolen: undefined }, { isStolen: true }, { isStolen: true }],
     [{ isStolen: true }, { isStolen: null }, 'Laptop: stolen is now “yes”'],
+    [
+      { isStolen: true, value: 900 },
+      { isStolen: null, value: 1 },
+      'Laptop: stolen is now “yes”, value is now “900”',
+    ],
     [{ value: null }, { value: '900' }, 'Laptop: value is now empty'],
     [{ name: 'Phone' }, { notes: 'Locked' }, 'Laptop is now “Phone”'],
     [{ name: '' }, { name: 'Tablet' }, 'Laptop is now “(no name)”'],
@@ -20,7 +26,7 @@ test('what two users have changed of one record comes together, or the second is
         shown,
         edits: { ...edits },
         nameOf: ({ name }) => String(name),
-        refusal: (what) => new Error(what),
+        refusal: (conflicts) => new Error(conflicts.map(({ what }) => what).join(', ')),
       });
     if (typeof expected === 'string') assert.throws(reconcile, { message: expected });
     else assert.deepEqual(reconcile(), expected);

@@ -1,9 +1,16 @@
 import { MERGED_FIELDS, mergeTexts } from '../shared/cases/note-merge.ts';
+import type { Conflict } from './changed-meanwhile.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
+/** The value as a text to compare. What was never set, emptied and unticked is all the same. */
 const textOf = (value: unknown): string =>
-  typeof value === 'boolean' ? (value ? 'yes' : 'no') : String(value ?? '');
+  typeof value === 'boolean' ? (value ? 'yes' : '') : String(value ?? '');
+
+const wordsFor = (value: unknown): string => {
+  const text = value === false ? 'no' : textOf(value);
+  return text ? `“${text}”` : 'empty';
+};
 
 /** Lists carry no thumbnails, and the times change with every save. */
 const NOT_SHOWN = new Set(['photo', 'hasPhoto', 'createdAt', 'updatedAt']);
@@ -18,8 +25,8 @@ interface EditedRecord {
   readonly shown: Fields;
   readonly edits: Fields;
   readonly nameOf: (record: Fields) => string;
-  /** Builds the refusal. `field` is the one that both users have changed; without it, the record has another name. */
-  readonly refusal: (what: string, field?: string) => Error;
+  /** Builds the refusal. A conflict without a field means that the record has another name. */
+  readonly refusal: (conflicts: readonly Conflict[]) => Error;
 }
 
 /**
@@ -28,13 +35,17 @@ interface EditedRecord {
  */
 export function reconcileEdits({ stored, shown, edits, nameOf, refusal }: EditedRecord): Fields {
   const [name, nameBefore] = [nameOf(stored) || '(no name)', nameOf(shown) || '(no name)'];
-  if (name !== nameBefore) throw refusal(`${nameBefore} is now “${name}”`);
+  if (name !== nameBefore) throw refusal([{ what: `${nameBefore} is now “${name}”` }]);
+  const conflicts: Conflict[] = [];
   const reconciled = Object.entries(edits).map(([field, mine]) => {
     const [theirs, before] = [textOf(stored[field]), textOf(shown[field])];
     if (theirs === before || theirs === textOf(mine)) return [field, mine];
     if (MERGED_FIELDS.has(field)) return [field, mergeTexts(before, theirs, textOf(mine))];
-    throw refusal(`${name}: ${wordsOf(field)} is now ${theirs ? `“${theirs}”` : 'empty'}`, field);
+    const what = `${wordsOf(field)} is now ${wordsFor(stored[field])}`;
+    conflicts.push({ what: conflicts.length ? what : `${name}: ${what}`, field });
+    return [field, mine];
   });
+  if (conflicts.length) throw refusal(conflicts);
   return Object.fromEntries(reconciled);
 }
 

@@ -53,6 +53,18 @@ describe('a case update', () => {
     assert.deepEqual([row().police_ref, row().legal_ref, audit().length], ['Theirs, P-2', 'L-1', 1]);
   });
 
+  test('names everything that colleagues have changed since it was shown, and each of them', () => {
+    const { cases, row } = openCase({ title: 'Old', location_code: 'N', type: 'Theft' });
+    cases.updateCase(1, { type: 'Arson', locationCode: 'S', actor: 'Bo' });
+    cases.updateCase(1, { title: 'Fire', actor: 'Cem' });
+    const expected = { title: 'Old', type: 'Theft', locationCode: 'N' };
+    assert.throws(() => cases.updateCase(1, { title: 'Mine', type: 'Arson', locationCode: 'E', expected }), {
+      message:
+        /^The case's title is now “Fire” \(Cem, .*\), its location is now “S” \(Bo, .*\)\. Nothing of yours/,
+    });
+    assert.deepEqual([row().title, row().location_code], ['Fire', 'S']);
+  });
+
   test('closes a case that is finished, and opens it again', () => {
     const { db, cases, row } = openCase();
     cases.setSetting('retention', { closed_to_archive_days: 30 });

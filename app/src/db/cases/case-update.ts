@@ -5,6 +5,7 @@ import { assertPayloadLimits } from '../../shared/values/payload-limits.ts';
 import { isRecord, readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
 import { targetPathKey } from '../../utils/files/index.ts';
+import type { Conflict } from '../changed-meanwhile.ts';
 import { reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import { createMapLinks } from '../maps/map-links.ts';
@@ -76,7 +77,7 @@ export function createCaseUpdate(
     return changeCase(caseId, readText(patch.actor), { category: 'Case', requireEditable }, (now) => {
       refuseArchivedStatus(patch.status);
       const row = statements.stmtGetCase.get(caseId) as CaseRow;
-      refuseUnseen(row, readRecord(patch.expected));
+      refuseUnseen(row, patch);
       const vehicles = changeVehicles(row, patch);
       const orgs = changeOrganisations(row, patch);
       const sent = sentTexts(CASE_PATCH_FIELDS, patch);
@@ -137,18 +138,25 @@ export function createCaseUpdate(
   }
 
   /** Refuses a change of fields that don't say any more what its user saw. */
-  function refuseUnseen(row: CaseRow, expected: Patch): void {
-    for (const [member, column, label] of CASE_PATCH_FIELDS) {
-      const stored = row[column] || CASE_DEFAULTS[column] || '';
+  function refuseUnseen(row: CaseRow, patch: Patch): void {
+    const expected = readRecord(patch.expected);
+    const storedIn = (column: (typeof CASE_PATCH_FIELDS)[number][1]) =>
+      row[column] || CASE_DEFAULTS[column] || '';
+    const unseen = CASE_PATCH_FIELDS.filter(([member, column]) => {
       const shown = sentText(expected[member]);
-      if (shown === null || shown === stored) continue;
-      throw changedMeanwhile(row.id, `The case's ${label} is now “${wordAuditValue(stored)}”`, ({ meta }) =>
-        readList(meta.changes).some((change) => {
-          const { field, after } = readRecord(change);
-          return field === column && after === stored;
-        }),
-      );
-    }
+      return shown !== null && ![shown, sentText(patch[member])].includes(storedIn(column));
+    });
+    if (!unseen.length) return;
+    const conflicts = unseen.map(([, column, label], place) => ({
+      what: `${place ? 'its' : "The case's"} ${label} is now “${wordAuditValue(storedIn(column))}”`,
+      field: column,
+    }));
+    throw changedMeanwhile(row.id, conflicts, ({ meta }, column) =>
+      readList(meta.changes).some((change) => {
+        const { field, after } = readRecord(change);
+        return field === column && after === storedIn(field as never);
+      }),
+    );
   }
 
   /** Returns the figures to store: the stored ones with those of the patch. */
@@ -157,8 +165,8 @@ export function createCaseUpdate(
     const edits = readRecord(patch.lossImpact);
     const { lossImpact: shown } = readRecord(patch.expected);
     if (!shown) return { ...stored, ...edits };
-    const refusal = (what: string, figure?: string) =>
-      changedMeanwhile(row.id, what, ({ meta }) =>
+    const refusal = (conflicts: readonly Conflict[]) =>
+      changedMeanwhile(row.id, conflicts, ({ meta }, figure) =>
         readList(meta.changes).some((change) => readRecord(change).field === `lossImpact.${figure}`),
       );
     const nameOf = () => 'Loss & Impact';

@@ -1,6 +1,6 @@
 import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
-import type { ConcurrentChanges } from '../changed-meanwhile.ts';
+import type { ConcurrentChanges, Conflict } from '../changed-meanwhile.ts';
 import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import { type EmbeddedRecord, identityOf } from './embedded-records.ts';
@@ -38,8 +38,8 @@ export function applyEntryChange(
   const place = stored.findIndex((entry, index) => keyOf(entry, index) === key);
   const entry = stored[place];
   const shown = readRecord(given.expected);
-  const refusal = (what: string) =>
-    changedMeanwhile(caseId, what, ({ meta }) =>
+  const refusal = (conflicts: string | readonly Conflict[]) =>
+    changedMeanwhile(caseId, conflicts, ({ meta }) =>
       readList(meta.changes)
         .map(readRecord)
         .some(({ field, before, after }) => field === column && textIn(before, key) !== textIn(after, key)),

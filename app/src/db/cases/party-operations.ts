@@ -1,7 +1,7 @@
 import type { RunResult } from 'better-sqlite3-multiple-ciphers';
 import { withFormerName } from '../../shared/text.ts';
 import { readRecord } from '../../shared/values/read.ts';
-import type { LoggedChange } from '../changed-meanwhile.ts';
+import type { Conflict } from '../changed-meanwhile.ts';
 import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { prepareLinkRemoval } from './link-removal.ts';
@@ -69,8 +69,12 @@ export function createPartyOperations<Row, Values extends object>(
   const removeLinks = prepareLinkRemoval(db, [linkType]);
 
   const nameOfRecord = (record: Given) => nameOf(toValues(record));
-  const refusal = (caseId: number, id: number, what: string, isCause: (change: LoggedChange) => boolean) =>
-    changedMeanwhile(caseId, what, (change) => change.meta[idKey] === id && isCause(change));
+  const refusal = (caseId: number, id: number, conflicts: string | readonly Conflict[]) =>
+    changedMeanwhile(
+      caseId,
+      conflicts,
+      ({ meta }, field) => meta[idKey] === id && (!field || field in readRecord(meta.patch)),
+    );
 
   const describe = (event: string, name: string) => `${auditNoun} ${event}${name && `: ${name}`}`;
 
@@ -97,8 +101,7 @@ export function createPartyOperations<Row, Values extends object>(
               shown: readRecord(expected),
               edits,
               nameOf: nameOfRecord,
-              refusal: (what, field) =>
-                refusal(caseId, id, what, ({ meta }) => !field || field in readRecord(meta.patch)),
+              refusal: (conflicts) => refusal(caseId, id, conflicts),
             })
           : edits;
         const values = toValues({ ...before, ...patch });
@@ -119,7 +122,7 @@ export function createPartyOperations<Row, Values extends object>(
         if (!stored) return { result: false };
         const record = { ...toRecord(stored) };
         if (expected && !isAsShown(record, readRecord(expected))) {
-          throw refusal(caseId, id, `${nameOfRecord(record) || noun} has changed`, () => true);
+          throw refusal(caseId, id, `${nameOfRecord(record) || noun} has changed`);
         }
         beforeRemoval(caseId);
         statements.remove.run(id, caseId);

@@ -34,11 +34,11 @@ export function createChangedEntries<Row extends { readonly title: string | null
         shown: readRecord(expected),
         edits,
         nameOf: ({ title }) => readText(title),
-        refusal: (what, field) =>
+        refusal: (conflicts) =>
           changedMeanwhile(
             caseId,
-            what,
-            ({ meta }) => meta[idKey] === id && (field ?? 'title') in readRecord(meta.patch),
+            conflicts,
+            ({ meta }, field = 'title') => meta[idKey] === id && field in readRecord(meta.patch),
           ),
       });
     },
