@@ -7,7 +7,7 @@ const MAX_TEXT_LENGTH = 1_000_000;
 /** The fields whose text may be long: what is written in several lines, paths, and lists in one text. */
 const LONG_FIELDS = new Set([
   // Notes and reasons
-  ...['body', 'bodyHtml', 'description', 'message', 'note', 'notes', 'reviewNote', 'expected'],
+  ...['body', 'bodyHtml', 'description', 'message', 'note', 'notes', 'reviewNote'],
   ...['intake', 'investigation', 'conclusion', 'reason', 'exceptionReason', 'excludeReason'],
   // Records of many values
   ...['details', 'lossImpact', 'mappedHeaders', 'originalHeaders', 'parseWarnings', 'refs'],
@@ -17,6 +17,13 @@ const LONG_FIELDS = new Set([
   // Never stored as text
   ...['packagePassword', 'passphrase', 'password', 'query', 'search'],
 ]);
+
+/**
+ * What the page sends back as it was shown is only compared, never stored, and must always pass: two merged notes are
+ * longer than either, and an earlier version may have stored more than fits today.
+ */
+const isShown = (field: string): boolean => field.startsWith('expected');
+const MAX_SHOWN_LENGTH = 100 * MAX_TEXT_LENGTH;
 
 /** The data URL of a thumbnail, for which the host makes a JPEG of at most 1 MiB. */
 const MAX_PHOTO_LENGTH = 1_400_000;
@@ -83,23 +90,24 @@ export function assertPayloadLimits(payload: unknown): void {
     if (typeof value === 'string') {
       if (value.length > longest) throw tooLong(longest);
     } else if (Array.isArray(value)) {
-      assertListFits(field, value.length);
+      if (longest < MAX_SHOWN_LENGTH) assertListFits(field, value.length);
       for (const entry of value) rest.push([entry, field, longest]);
     } else if (typeof value === 'object' && value !== null) {
       const members = Object.entries(value);
-      assertListFits(field, members.length);
+      if (longest < MAX_SHOWN_LENGTH) assertListFits(field, members.length);
       for (const [key, member] of members) {
         if (key.length > longest) throw tooLong(longest);
         if (value === payload && FILE_FIELDS.some((file) => file === key)) continue;
-        rest.push([member, key, lengthOf(key) ?? longest]);
+        rest.push([member, key, Math.max(longest, lengthOf(key))]);
       }
     }
   }
 }
 
-function lengthOf(field: string): number | undefined {
+function lengthOf(field: string): number {
+  if (isShown(field)) return MAX_SHOWN_LENGTH;
   if (field === 'photo') return MAX_PHOTO_LENGTH;
-  return LONG_FIELDS.has(field) ? MAX_TEXT_LENGTH : undefined;
+  return LONG_FIELDS.has(field) ? MAX_TEXT_LENGTH : MAX_LINE_LENGTH;
 }
 
 /** For a stored list that has grown by single entries. One that an earlier version has let grow may still shrink. */
