@@ -74,6 +74,7 @@ test(
   async (t) => {
     const { page, screen, answerDialogs, shownDialogs } = await openWindow(t, openApp);
     await page.waitForSelector('#auth-screen-setup:not([hidden])');
+    assert.equal(await page.evaluate('outerHeight - innerHeight'), 0, 'a warning bar of the browser');
     await assertBrowserStaysHidden(page, screen, () => screen.press(...BROWSER_SHORTCUTS));
     await Promise.all([page.waitForNavigation(), screen.press('ctrl+shift+r')]);
 

@@ -83,7 +83,7 @@ export async function quietBrowserFlags(profileFolder: string): Promise<string[]
     '--host-resolver-rules=MAP * ~NOTFOUND', // A policy of the computer can name another proxy.
     '--webrtc-ip-handling-policy=disable_non_proxied_udp', // WebRTC would otherwise bypass the proxy.
     ...(process.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : []),
-    // The browser's sandbox can't start as root; `--test-type` hides the warning bar about that.
-    ...(runsAsRoot ? ['--no-sandbox', '--test-type'] : []),
+    '--test-type', // Hides the browser's warning bar about flags such as `--host-resolver-rules`.
+    ...(runsAsRoot ? ['--no-sandbox'] : []), // The browser's sandbox can't start as root.
   ];
 }
