@@ -10,6 +10,9 @@ import { doInTurn } from './turn.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
+/** Not even warnings: npm holds the packages against the system's Node.js, which doesn't run them. */
+const NPM_INSTALL = ['ci', '--loglevel=error', '--no-fund'];
+
 /** The Debian package of each program. */
 const TO_RUN = {
   chromium: 'chromium',
@@ -79,8 +82,9 @@ async function installPackages() {
   const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === state;
   if (isInstalled()) return;
   await doInTurn(join(root, 'build', '.installing'), isInstalled, async (holdFor) => {
+    console.error('Installing the packages that Kestrune needs. This takes about a minute.');
     // An interrupted npm keeps cleaning up for a while, so the lock names npm's process, not ours.
-    await run('npm', ['ci'], holdFor);
+    await run('npm', NPM_INSTALL, holdFor);
     writeFileSync(stamp, state);
   });
 }
@@ -95,7 +99,7 @@ export async function installPackagesFor(system) {
     mkdirSync(folder, { recursive: true });
     for (const name of ['package.json', 'package-lock.json']) cpSync(join(root, name), join(folder, name));
     const options = ['--prefix', folder, `--os=${system}`, '--cpu=x64', '--ignore-scripts'];
-    await run('npm', ['ci', ...options], holdFor);
+    await run('npm', [...NPM_INSTALL, ...options], holdFor);
     writeFileSync(stamp, lock);
   });
   return join(folder, 'node_modules');
