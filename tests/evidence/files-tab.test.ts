@@ -136,7 +136,6 @@ test('the Files tab and its drawer', async (t) => {
   await t.test('removes a file after asking, but not a locked one', async () => {
     const path = pathOf(old);
     await press(`${row(log)} [title="Remove"]`);
-    await press('#db-modal-confirm');
     assert.equal(await text('#db-modal-title'), 'File is Locked');
     await press('#db-modal-confirm');
     await press(`${row(old)} [title="Remove"]`);

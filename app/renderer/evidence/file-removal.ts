@@ -1,4 +1,5 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
+import { HELD, LEGAL_HOLD, lockedBefore } from '../../src/shared/evidence/flags.ts';
 import { assertCaseEditable } from '../cases/case-changes.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
@@ -39,6 +40,8 @@ async function confirmRemoval(id: number, tellRefusal: TellRefusal): Promise<voi
   }
   const item = removable();
   if (!item) return;
+  if (item.lockedAt) return tellRefusal(lockedBefore('removing'));
+  if (item.flags.includes(LEGAL_HOLD)) return tellRefusal(HELD);
   const { originalName, storedName } = item; // Another file may have the same original name.
   const body = `${originalName}\nStored as ${storedName}\n\nIts notes and links are removed with it.`;
   if (!(await confirmAsync('Remove file?', body))) return;

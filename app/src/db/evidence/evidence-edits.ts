@@ -1,7 +1,7 @@
 import { applyListChange, readListChange } from '../../shared/cases/list-change.ts';
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import type { CheckResult, EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
-import { inFlagOrder, LEGAL_HOLD } from '../../shared/evidence/flags.ts';
+import { HELD, inFlagOrder, LEGAL_HOLD } from '../../shared/evidence/flags.ts';
 import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
 import { readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
@@ -230,7 +230,7 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
       changeCase(key.caseId, actor, options, () => {
         const row = rows.requireEvidenceInCase(key);
         if (readJsonList(row.flags_json).includes(LEGAL_HOLD)) {
-          throw new Error('The file has the flag "Legal Hold". Take the flag off before removing the file.');
+          throw new Error(HELD);
         }
         rows.assertNoCustodyHistory(row.id);
         if (expected) assertAsShown(row, readRecord(expected));

@@ -1,11 +1,12 @@
 import type { EvidenceAccessRow, EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
 import type { QelDb } from '../../db/qel-db.ts';
+import { lockedBefore } from '../../shared/evidence/flags.ts';
 
 type Action = 'renaming' | 'removing';
 
 export function requireUnlockedItem(db: QelDb, key: EvidenceKey, action: Action): EvidenceAccessRow {
   const row = db.requireEvidence(key);
-  if (row.locked_at) throw new Error(`File is locked. Unlock it before ${action}.`);
+  if (row.locked_at) throw new Error(lockedBefore(action));
   return row;
 }
 
