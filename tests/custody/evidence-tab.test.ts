@@ -156,8 +156,16 @@ test("the tab shows gaps and other users' events, filters by state, and never sh
   writeFileSync(source, 'sectors');
   await addItem('Crowbar');
   await press('#coc-add-file-btn', [source]);
-  await press('.coc-list [data-evidence-id="2"]');
   assert.match((await texts('#coc-det-integrity')).join(), /Primary Digital File.*7 B.*[0-9a-f]{64}/);
+  // Who presses something during an import stays with the item that they are at.
+  await press('.coc-list [data-evidence-id="1"]');
+  await page.evaluate(() => {
+    addEventListener('click', () => document.dispatchEvent(new Event('keydown')), { once: true });
+  });
+  const another = join(newFolder('files'), 'phone.bin');
+  writeFileSync(another, 'calls');
+  await press('#coc-add-file-btn', [another]);
+  assert.deepEqual(await texts('.coc-list .active .list-row-title'), ['Crowbar']);
 
   const addEvent = db.prepare(`
     INSERT INTO evidence_custody_events (evidence_id, event_type, actor, to_custodian, resulting_state, created_at)
@@ -175,7 +183,7 @@ test("the tab shows gaps and other users' events, filters by state, and never sh
 
   db.exec('ALTER TABLE evidence_custody_events RENAME TO unavailable');
   await press('.coc-list [data-evidence-id="1"]');
-  assert.deepEqual(await texts('#coc-summary-pills .filter'), ['1 In Lab', '1 Not tracked']);
+  assert.deepEqual(await texts('#coc-summary-pills .filter'), ['1 In Lab', '2 Not tracked']);
   assert.ok(await page.$('#coc-states-failed:not([hidden])'));
   assert.ok(await page.$('#coc-history-error:not([hidden])'));
   db.exec('ALTER TABLE unavailable RENAME TO evidence_custody_events');

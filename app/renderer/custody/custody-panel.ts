@@ -7,7 +7,7 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { onCaseLeft, onCaseLoaded, setActiveCase } from '../page/open-case.ts';
+import { followCase, onCaseLeft, onCaseLoaded, setActiveCase } from '../page/open-case.ts';
 import { after, perform, provide } from '../page/operations.ts';
 import { createWindowedList, type WindowedList } from '../page/windowed-list.ts';
 import { stateClass } from './custody-display.ts';
@@ -54,7 +54,7 @@ export const qelCustodyPanelUi = Object.freeze({
       'coc-select-item': ({ dataset }) => selectCocItem(Number(dataset.evidenceId)),
       'coc-retry-states': renderCocPanel,
       'add-coc-digital-file': () =>
-        perform('addEvidenceFromCaseWorkspace', { asEvidence: true })?.catch((error) =>
+        addDigitalFile().catch((error) =>
           showToast(formatActionError('Importing digital evidence', error), 'error', 7000),
         ),
     });
@@ -74,6 +74,29 @@ async function renderCocPanel(): Promise<void> {
   drawItems();
   await loadCustodyStates();
   await updateOpenRecord();
+}
+
+/**
+ * Opens the new item, which the user's next event is for. Whoever has pressed something since is at work on another one,
+ * and it must not slide away under their click.
+ */
+async function addDigitalFile(): Promise<void> {
+  const [isSameCase, hasPressed] = [followCase(), followPresses()];
+  const result = await perform('addEvidenceFromCaseWorkspace', { asEvidence: true });
+  const latest = result && 'added' in result && result.added.at(-1);
+  if (latest && isSameCase() && !hasPressed()) await showCustodyItem(latest.id);
+}
+
+/** Returns whether the user has pressed a key or a button since. */
+function followPresses(): () => boolean {
+  let hasPressed = false;
+  const notePress = () => {
+    hasPressed = true;
+  };
+  for (const press of ['pointerdown', 'keydown']) {
+    document.addEventListener(press, notePress, { capture: true, once: true });
+  }
+  return () => hasPressed;
 }
 
 async function showCustodyItem(evidenceId: number): Promise<void> {
