@@ -67,7 +67,7 @@ const COLUMN_LABELS: Partial<Record<keyof EvidenceColumns, string>> = {
   classification_code: 'Classification',
   naming_location_code: 'Location',
   export_selected: 'Selected for export',
-  event_at: 'Event date',
+  event_at: 'Date',
 };
 
 /** What a patch changes, in the form in which the audit timeline tells it. */
