@@ -41,6 +41,11 @@ test('a case that can not be purged whole is not touched', () => {
     ['not archived', "UPDATE cases SET archived = 0, status = 'Closed'", /Only archived cases/],
     ['on hold', 'UPDATE cases SET retention_hold = 1', { code: 'QEL_CASE_RETENTION_HOLD' }],
     [
+      'has files on Legal Hold',
+      `UPDATE evidence SET flags_json = '["Confidential","Legal Hold"]', original_name = 'item ' || id`,
+      /: 2 files of the case have the flag "Legal Hold": item 1, item 2\. To purge the case, restore it, /,
+    ],
+    [
       'shares its folder',
       "INSERT INTO cases (case_no) VALUES ('case-1')",
       { code: 'QEL_CASE_STORAGE_IDENTITY_COLLISION' },

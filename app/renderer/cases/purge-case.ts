@@ -46,7 +46,7 @@ async function purge(caseId: number, caseNo: string): Promise<void> {
     result = await api.casePurge(caseId);
   } catch (error) {
     if (!isSameSession()) return;
-    showToast(`Purge failed: ${hostMessageOf(error)}`, 'error');
+    showToast(`Purge failed: ${hostMessageOf(error)}`, 'error', 12_000);
     return refreshCase(); // Another user may have restored or purged the case.
   }
   if (!isSameSession()) return;

@@ -64,6 +64,19 @@ test('a case opens with everything that belongs to it', () => {
   assert.equal(cases.getCaseBundle(1)?.case.vehicles[1]?.photo, 'data:x');
 });
 
+test('a case shows its purge date, unless one of its files is on Legal Hold', () => {
+  const { db, cases } = openCase({ status: 'Archived', archived: 1, purge_due_at: '2026-05-31' });
+  const rows = [
+    [null, '2026-05-31'],
+    ['["Key"]', '2026-05-31'],
+    ['["Key","Legal Hold"]', ''],
+  ];
+  for (const [flags, expected] of rows) {
+    db.prepare('INSERT INTO evidence (case_id, flags_json) VALUES (1, ?)').run(flags);
+    assert.equal(cases.getCaseBundle(1)?.case.purgeDueAt, expected, `${flags}`);
+  }
+});
+
 test('a case shows the audit rows of a month, and all of them when asked', (t) => {
   t.after(() => mock.timers.reset());
   mock.timers.reset();

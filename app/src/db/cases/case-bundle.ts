@@ -16,7 +16,7 @@ import { END_OF_LOG } from '../workstream/audit-log.ts';
 import { commentRecord, findingRecord, taskRecord } from '../workstream/entry-records.ts';
 import type { CaseEntities } from './case-entities.ts';
 import { closingTime } from './case-rules.ts';
-import type { CaseRow } from './case-statements.ts';
+import type { ShownCaseRow } from './case-statements.ts';
 import type { CaseTags } from './case-tags.ts';
 import { nameOldTexts, revisionOf } from './embedded-records.ts';
 import type { LegacyEntities } from './legacy-entities.ts';
@@ -87,10 +87,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
     return statements.stmtListLogsForCase.all(caseId, start, endIso || END_OF_LOG, limit || 300);
   }
 
-  function readCase(
-    row: CaseRow & { readonly statement_count: number },
-    includePhotos: boolean,
-  ): CaseBundleCase {
+  function readCase(row: ShownCaseRow, includePhotos: boolean): CaseBundleCase {
     const vehicles = normalizeVehicleIdentities(readJsonList(row.vehicles_json));
     const orgs = nameOldTexts(readJsonList(row.orgs_json));
     return {
@@ -112,7 +109,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       closedAt: closingTime(row.status, row.closed_at, row.updated_at),
       archivedAt: row.archived_at ?? '',
       archiveDueAt: row.archive_due_at ?? '',
-      purgeDueAt: row.purge_due_at ?? '',
+      purgeDueAt: (!row.has_file_on_legal_hold && row.purge_due_at) || '',
       incidentStartAt: row.incident_start_at ?? '',
       incidentEndAt: row.incident_end_at ?? '',
       reportedAt: row.reported_at ?? '',

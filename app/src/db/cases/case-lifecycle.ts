@@ -2,6 +2,7 @@ import { caseNotFound, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { HAS_FILE_ON_LEGAL_HOLD } from '../evidence/legal-hold.ts';
 import type { Settings } from '../settings/settings.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { statusKey } from './case-rules.ts';
@@ -52,7 +53,7 @@ export function createCaseLifecycle(
   );
   const archivedRows = db.prepare<[], RetentionRow & { readonly case_no: string }>(`
     SELECT case_no, opened_at, closed_at, reopened_at, archived_at, retention_hold FROM cases
-    WHERE archived = 1 ORDER BY id`);
+    WHERE archived = 1 AND NOT ${HAS_FILE_ON_LEGAL_HOLD} ORDER BY id`);
   const setDueDates = db.prepare<[archive: string | null, purge: string | null, id: number]>(
     'UPDATE cases SET archive_due_at = ?, purge_due_at = ? WHERE id = ?',
   );

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { HAS_FILE_ON_LEGAL_HOLD } from '../evidence/legal-hold.ts';
 import { writesTo } from '../table-writes.ts';
 
 export interface CaseRow {
@@ -41,6 +42,12 @@ export interface CaseRow {
   readonly retention_hold_reason: string | null;
   readonly archive_due_at: string | null;
   readonly purge_due_at: string | null;
+}
+
+/** A case, with what its page shows of its other records. */
+export interface ShownCaseRow extends CaseRow {
+  readonly statement_count: number;
+  readonly has_file_on_legal_hold: 0 | 1;
 }
 
 /** What decides whether a case may change. */
@@ -108,8 +115,8 @@ export function prepareCaseStatements(db: Database) {
     stmtInsertCase: cases.insert([...CASE_FIELDS, 'case_no', 'opened_at', 'updated_at']),
     stmtUpdateCase: cases.update({ by: ['id'], set: ['updated_at'], keep: CASE_FIELDS }),
     stmtTouchCase: cases.update({ by: ['id'], set: ['updated_at'] }),
-    stmtGetCase: db.prepare<[id: number], CaseRow & { readonly statement_count: number }>(`
-      SELECT cases.*, (
+    stmtGetCase: db.prepare<[id: number], ShownCaseRow>(`
+      SELECT cases.*, ${HAS_FILE_ON_LEGAL_HOLD} AS has_file_on_legal_hold, (
         SELECT count(DISTINCT statement_number) FROM case_statements WHERE case_id = cases.id
       ) AS statement_count
       FROM cases WHERE id = ?`),

@@ -3,6 +3,7 @@ import { codeOf, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { HAS_FILE_ON_LEGAL_HOLD } from '../evidence/legal-hold.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
 import { createSweepClock, type SweepClock } from './sweep-clock.ts';
@@ -49,7 +50,9 @@ export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }:
       .prepare<[now: string], number>(`SELECT id FROM cases WHERE retention_hold = 0 AND ${condition} <= ?`)
       .pluck();
   const dueForArchive = dueCases("archived = 0 AND lower(trim(status)) = 'closed' AND archive_due_at");
-  const dueForPurge = dueCases("archived = 1 AND lower(trim(status)) = 'archived' AND purge_due_at");
+  const dueForPurge = dueCases(
+    `archived = 1 AND lower(trim(status)) = 'archived' AND NOT ${HAS_FILE_ON_LEGAL_HOLD} AND purge_due_at`,
+  );
   const caseNumber = db.prepare<[id: number], string>('SELECT case_no FROM cases WHERE id = ?').pluck();
   const casesToPurge = (now: string) => (isAutomaticPurgePaused() ? [] : dueForPurge.all(now));
 

@@ -150,6 +150,10 @@ test('the cases that a shorter purge period makes due are named first, and stay 
   add.run('OLD', '2024-01-01T12:00:00Z', 0);
   add.run('HELD', '2024-01-01T12:00:00Z', 1);
   add.run('NEW', '2026-02-01T12:00:00Z', 0);
+  add.run('WITH A HELD FILE', '2024-01-01T12:00:00Z', 0);
+  db.exec(
+    `INSERT INTO evidence (case_id, flags_json) VALUES (4, '["Legal Hold"]'), (4, '[]'), (1, '["Key"]')`,
+  );
   assert.deepEqual(listCasesToPurge(365, dayOf(17)), ['OLD']);
   assert.deepEqual(listCasesToPurge(60, dayOf(17)), ['OLD', 'NEW']);
   const steps: [day: number, period: number | null, isDue: boolean][] = [

@@ -1,5 +1,7 @@
 import { dirname, join } from 'node:path';
 import { messageOf, QelError } from '../../../shared/errors.ts';
+import { LEGAL_HOLD } from '../../../shared/evidence/flags.ts';
+import { countOf, listNames } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { targetPathKey } from '../../../utils/files/index.ts';
@@ -15,6 +17,8 @@ import {
   getPhysicalEvidenceDir,
 } from '../../../utils/storage/managed-layout.ts';
 import { findManagedCaseIdentityCollision } from '../../../utils/storage/managed-names.ts';
+import { evidenceLabel } from '../../evidence/evidence-lookups.ts';
+import { IS_ON_LEGAL_HOLD } from '../../evidence/legal-hold.ts';
 import { keepGivenNumbers } from '../../given-numbers.ts';
 import { readJsonList } from '../../json-columns.ts';
 import type { Settings } from '../../settings/settings.ts';
@@ -35,7 +39,7 @@ import { createPurgeRecords } from './purge-records.ts';
 const log = logFor('db');
 
 export interface CasePurge {
-  /** Refuses for a case that is not archived, or that is on hold. */
+  /** Refuses for a case that is not archived, and for one that is on hold or has a file on Legal Hold. */
   assertCasePurgeable(caseId: number): void;
   /**
    * Permanently removes an archived case with its files and records. Run it in a maintenance job: it is slow and
@@ -67,6 +71,9 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
   const packages = db.prepare<[caseId: number], CaseArtifacts['packages'][number]>(
     "SELECT file_path, size_bytes FROM packages WHERE case_id = ? AND trim(file_path) <> ''",
   );
+  const filesOnLegalHold = db.prepare<[caseId: number], Parameters<typeof evidenceLabel>[0]>(
+    `SELECT id, stored_name, original_name FROM evidence WHERE case_id = ? AND ${IS_ON_LEGAL_HOLD} ORDER BY id`,
+  );
   const photoPaths = ['case_people', 'case_assets', 'case_alarms'].map((table) =>
     db
       .prepare<[caseId: number], string>(
@@ -80,6 +87,14 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     if (!archived) throw new Error('Only archived cases can be purged.');
     if (retention_hold) {
       throw new QelError('QEL_CASE_RETENTION_HOLD', 'Case purge is blocked by a retention hold.');
+    }
+    const held = filesOnLegalHold.all(caseId).map(evidenceLabel);
+    if (held.length) {
+      const have = held.length === 1 ? 'has' : 'have';
+      throw new QelError(
+        'QEL_CASE_LEGAL_HOLD',
+        `${countOf(held.length, 'file')} of the case ${have} the flag "${LEGAL_HOLD}": ${listNames(held, 5)}. To purge the case, restore it, take the flag off and archive it again.`,
+      );
     }
   }
 
