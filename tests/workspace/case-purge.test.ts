@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
@@ -7,17 +8,22 @@ import { beginPurgeJournal, purgeJournalFolder } from '../../app/src/db/cases/pu
 import {
   boundedPreservedArtifacts,
   buildCasePurgeArtifactManifest,
-  type CaseArtifacts,
 } from '../../app/src/db/cases/purge/purge-manifest.ts';
-import { openQelDb } from '../../app/src/db/qel-db.ts';
+import { openQelDb, type QelDb } from '../../app/src/db/qel-db.ts';
 import type { AttachHandlers, Call } from '../../app/src/ipc/access/call.ts';
 import { registerCaseLifecycleHandlers } from '../../app/src/ipc/cases/case-lifecycle-handlers.ts';
+import { provePackages } from '../../app/src/ipc/packages/prove-packages.ts';
 import { createRetentionSweepService } from '../../app/src/ipc/workspace/retention-sweep-service.ts';
 import { createSettingsResolver } from '../../app/src/ipc/workspace/settings-resolver.ts';
 import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { withWorkspaceMaintenance } from '../../app/src/ipc/workspace/workspace-maintenance-coordinator.ts';
 import type { Shell } from '../../app/src/shell/shell.ts';
-import { captureArtifactPathIdentity } from '../../app/src/utils/files/artifact-path-identity.ts';
+import {
+  captureArtifactPathIdentity,
+  type ProvenPackages,
+  stampPackage,
+  targetPathKey,
+} from '../../app/src/utils/files/index.ts';
 import { pretendFatVolume } from '../fat-volume.ts';
 import { noFolderLinks, onWindows } from '../lacking.ts';
 import { newFolder } from '../open-app.ts';
@@ -32,8 +38,21 @@ function newWorkspace(sql?: string) {
 function openHost(dataDir: string) {
   const recoveryHold = { assertDatabaseAccess: () => {}, isPending: () => false };
   const caseDb = openTestCaseDatabase(dataDir);
-  const retentionSweep = createRetentionSweepService({ dataDir, caseDb, recoveryHold });
+  const retentionSweep = createRetentionSweepService({ dataDir, caseDb, recoveryHold, provePackages });
   return { caseDb, retentionSweep };
+}
+
+/** Saves a package of case 1 outside the workspace, and returns its folder. */
+function savePackage({ db }: Pick<QelDb, 'db'>): string {
+  const folder = newFolder('package');
+  const [content, sha256] = ['text', createHash('sha256').update('text').digest('hex')];
+  const manifest = JSON.stringify({ files: [{ relativePath: 'a.txt', sizeBytes: content.length, sha256 }] });
+  mkdirSync(join(folder, 'Manifest'));
+  writeFileSync(join(folder, 'Manifest/manifest.json'), manifest);
+  writeFileSync(join(folder, 'a.txt'), content);
+  const size = content.length + manifest.length;
+  db.prepare('INSERT INTO packages (case_id, file_path, size_bytes) VALUES (1, ?, ?)').run(folder, size);
+  return folder;
 }
 
 test('a case that can not be purged whole is not touched', () => {
@@ -131,20 +150,21 @@ test('a package is purged on any drive but a FAT stick, and what has taken its p
     { file_path: join(drive, 'case.zip'), size_bytes: 4 },
     { file_path: folder, size_bytes: 8 },
   ];
-  const plan = (recorded: CaseArtifacts['packages'] = packages) => {
+  const proven = new Map(
+    packages.map(({ file_path }) => [targetPathKey(file_path), stampPackage(file_path)]),
+  );
+  const plan = (provenPackages: ProvenPackages = proven) => {
     const { entries, preserved } = buildCasePurgeArtifactManifest(
-      { evidenceRows: [], packages: recorded, entityPhotoPaths: [], folders: [] },
-      { caseNo: 'CASE-1', dataRoot, evidenceRoot: join(dataRoot, 'evidence') },
+      { evidenceRows: [], packages, entityPhotoPaths: [], folders: [] },
+      { caseNo: 'CASE-1', dataRoot, evidenceRoot: join(dataRoot, 'evidence'), provenPackages },
     );
     return [entries.length, preserved.map(({ reason }) => reason)];
   };
   assert.deepEqual(plan(), [2, []]);
-  // Without a size, the row may as well name a private file of the user who purges.
-  const unproven = packages.map((one) => ({ ...one, size_bytes: null }));
-  assert.deepEqual(plan(unproven), [0, ['unproven_package', 'unproven_package']]);
-  for (const name of names.slice(0, 2)) writeFileSync(join(drive, name), 'the user’s own');
+  // The rows may as well name private files of the user who purges.
+  assert.deepEqual(plan(new Map()), [0, ['unproven_package', 'unproven_package']]);
+  for (const name of names.slice(0, 2)) writeFileSync(join(drive, name), 'mine');
   assert.deepEqual(plan(), [0, ['changed_package', 'changed_package']]);
-  for (const name of names.slice(0, 2)) writeFileSync(join(drive, name), 'four');
   pretendFatVolume(t);
   assert.deepEqual(plan(), [0, ['unsafe_path', 'unsafe_path']]);
   assert.deepEqual(readdirSync(drive), ['case.zip', 'folder']);
@@ -227,6 +247,7 @@ test('an administrator purges a case while the host has the workspace open', asy
     dataDir,
     caseDb,
     retentionSweep,
+    provePackages,
     settings: createSettingsResolver({ ensureDb: caseDb.ensureDb, getDefaultEvidenceRoot: () => dataDir }),
   });
   const call = { actor: 'ann', assertCurrent: () => {} } as unknown as Call;
@@ -236,8 +257,10 @@ test('an administrator purges a case while the host has the workspace open', asy
   assert.equal((await ask('case:generateNumber', { prefix: 'ab-c!' })).caseNo, `ABC-${year}-0001`);
   assert.equal((await ask('case:generateNumber', { prefix: '-_' })).caseNo, `CASE-${year}-0001`);
   await assert.rejects(ask('case:purge', { caseId: 2 }), /Only archived cases can be purged/);
+  const saved = savePackage(caseDb.ensureDb());
   const result = await ask('case:purge', { caseId: 1 });
   assert.deepEqual([result.deleted, result.cleanupWarnings], [[{ entity: 'case', id: 1 }], []]);
+  assert.ok(!existsSync(saved));
   assert.deepEqual(told, ['started', 'done']);
   const { db } = caseDb.ensureDb();
   assert.deepEqual(db.prepare('SELECT id FROM cases').pluck().all(), [2]);
@@ -264,8 +287,9 @@ test('an automatic sweep waits while the workspace is taken, and says so once', 
     assert.equal((await sweep()).reason, 'workspace_in_use');
     await assert.rejects(retentionSweep.run(), { code: 'QEL_WORKSPACE_MAINTENANCE_ACTIVE' });
   });
+  const saved = savePackage({ db });
   const { archived, purged } = await sweep();
-  assert.deepEqual([archived, purged], [1, 1]);
+  assert.deepEqual([archived, purged, existsSync(saved)], [1, 1, false]);
   assert.equal(retentionSweep.getStatus().pending, false);
   assert.deepEqual(audit.all(), [
     'Automatic retention sweep deferred because workspace maintenance is active.',

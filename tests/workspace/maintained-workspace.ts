@@ -1,5 +1,5 @@
 import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { openQelDb, type QelDb } from '../../app/src/db/qel-db.ts';
 import type { AttachHandlers, Call } from '../../app/src/ipc/access/call.ts';
@@ -14,6 +14,7 @@ import { createSettingsResolver } from '../../app/src/ipc/workspace/settings-res
 import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { createWorkspaceBootstrap } from '../../app/src/ipc/workspace/workspace-bootstrap.ts';
 import type { DbResetResult } from '../../app/src/shared/channels/backup.ts';
+import { stampPackage, targetPathKey } from '../../app/src/utils/files/index.ts';
 
 /** Every file that case 1 has, and one of case 2. */
 const FILES = {
@@ -116,7 +117,13 @@ export function openForReset(dataDir: string) {
 
 /** Maintenance that may be interrupted; `open` opens the case database, as it is by then. */
 export const MAINTENANCE = {
-  purge: (_dataDir: string, open: () => QelDb) => void open().purgeCase(1, 'ann'),
+  /** Also of a package that was saved beside the workspace. */
+  purge(dataDir: string, open: () => QelDb) {
+    const [{ db, purgeCase }, saved] = [open(), `${dataDir}.zip`];
+    writeFileSync(saved, 'package');
+    db.prepare('INSERT INTO packages (case_id, file_path) VALUES (1, ?)').run(saved);
+    purgeCase(1, 'ann', { provenPackages: new Map([[targetPathKey(saved), stampPackage(saved)]]) });
+  },
   archive: (_dataDir: string, open: () => QelDb) => open().archiveCase(2, 'ann'),
   /** The whole request, with the fresh workspace's start. */
   async resetRequest(dataDir: string) {
@@ -138,7 +145,10 @@ export type Maintenance = keyof typeof MAINTENANCE;
 /** Also in JSON, where each backslash of a Windows path is written twice or more. */
 const withSlashes = (text: string): string => text.replace(/\\+/g, '/');
 
-/** Every file and row of a closed workspace, without the values that depend on its path or on the time. */
+/**
+ * Every file and row of a closed workspace, without the values that depend on its path or on the time, and the names of
+ * what was saved beside it.
+ */
 export function pictureOf(dataDir: string): string[] {
   const files = readdirSync(dataDir, { recursive: true, encoding: 'utf8' })
     .filter((path) => !/^(qel\.sqlite|\.qel-coordination|\.case-purge-journal$)/.test(path))
@@ -146,6 +156,9 @@ export function pictureOf(dataDir: string): string[] {
       const isFile = lstatSync(join(dataDir, path)).isFile();
       return isFile ? `${path}: ${readFileSync(join(dataDir, path), 'utf8')}` : path;
     });
+  const saved = readdirSync(dirname(dataDir))
+    .filter((name) => name.includes(`${basename(dataDir)}.`))
+    .map((name) => join(dirname(dataDir), name));
   const db = new Database(join(dataDir, 'qel.sqlite'));
   const tables = db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all();
   const rows = tables
@@ -158,7 +171,7 @@ export function pictureOf(dataDir: string): string[] {
     );
   db.close();
   // A reset that was killed may lack the row of its end, or have left the row of its beginning.
-  return [...files, ...rows.filter((row) => !row.includes('"Database reset '))]
+  return [...files, ...saved, ...rows.filter((row) => !row.includes('"Database reset '))]
     .map((line) =>
       withSlashes(line)
         .replaceAll(withSlashes(dataDir), '<data>')

@@ -3,7 +3,7 @@ import type { MaintenanceJobs } from '../utils/maintenance-jobs.ts';
 import { openQelDb, type QelDb } from './qel-db.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
 
-type Workspace = MaintenanceJobs['retentionSweep']['payload'];
+type Workspace = Pick<MaintenanceJobs['purgeCase']['payload'], 'dbPath' | 'passphrase'>;
 
 /** The host holds the workspace for this job, so the database opens without asking for access. */
 function withDatabase<Result>({ dbPath, passphrase: key }: Workspace, work: (db: QelDb) => Result): Result {
@@ -17,15 +17,15 @@ function withDatabase<Result>({ dbPath, passphrase: key }: Workspace, work: (db:
 }
 
 answerJobs<MaintenanceJobs>({
-  retentionSweep: (workspace) =>
+  retentionSweep: ({ packages, ...workspace }) =>
     withDatabase(workspace, (db) => {
-      const counts = db.runRetentionSweep();
+      const counts = db.runRetentionSweep(packages);
       if (counts.purged) db.reclaimPurgedSpace(null);
       return counts;
     }),
-  purgeCase: ({ caseId, actor, ...workspace }) =>
+  purgeCase: ({ caseId, actor, provenPackages, ...workspace }) =>
     withDatabase(workspace, (db) => {
-      const result = db.purgeCase(caseId, actor);
+      const result = db.purgeCase(caseId, actor, { provenPackages });
       if (!result.ok) throw new Error(result.error);
       db.reclaimPurgedSpace(caseId);
       return result;

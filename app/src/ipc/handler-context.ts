@@ -9,7 +9,7 @@ import type { PdfPrinter } from './reports/pdf-printer.ts';
 import type { CaseDatabase } from './workspace/case-database.ts';
 import type { LongWrites } from './workspace/long-writes.ts';
 import type { DamagedWorkspace } from './workspace/recovery/damaged-workspace.ts';
-import type { RetentionSweepService } from './workspace/retention-sweep-service.ts';
+import type { ProvePackages, RetentionSweepService } from './workspace/retention-sweep-service.ts';
 import type { SettingsResolver } from './workspace/settings-resolver.ts';
 import type { createWorkspaceBootstrap } from './workspace/workspace-bootstrap.ts';
 
@@ -40,6 +40,8 @@ export interface IpcHandlerContext {
   readonly printer: PdfPrinter;
   readonly maps: HostMaps;
   readonly retentionSweep: RetentionSweepService;
+  /** Finds out what a purge may delete outside the workspace. */
+  readonly provePackages: ProvePackages;
   /**
    * Refuses every further request but the restart. After a restore the page still shows records of the replaced workspace
    * and would save its edits to those that have got the same ids.

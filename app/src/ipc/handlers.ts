@@ -26,6 +26,7 @@ import { createIpcMutationService } from './ipc-mutation-service.ts';
 import { registerMapArea } from './maps/register.ts';
 import { registerZipHandlers } from './outputs/zips/zip-handlers.ts';
 import { createExportPlanningService } from './packages/export-planning-service.ts';
+import { provePackages } from './packages/prove-packages.ts';
 import { registerPackageArea } from './packages/register.ts';
 import { reconcileReconRemovals } from './recon/originals-removal.ts';
 import { registerReconArea } from './recon/register.ts';
@@ -167,7 +168,8 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     damagedWorkspace: createDamagedWorkspace({ dataDir, caseDb, recovery }),
     results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
     printer: createPdfPrinter(shell, localStateDir),
-    retentionSweep: createRetentionSweepService({ dataDir, caseDb, recoveryHold }),
+    retentionSweep: createRetentionSweepService({ dataDir, caseDb, recoveryHold, provePackages }),
+    provePackages,
   };
   // One line for each area, which builds its private services itself.
   registerCoreHandlers(context);

@@ -2,6 +2,7 @@ import type { RetentionSweepCounts } from '../shared/cases/retention-sweep.ts';
 import type { MaintenanceJobStatusEvent } from '../shared/channels/events.ts';
 import { messageOf, QelError } from '../shared/errors.ts';
 import { isDiskFull, workspaceDiskFull } from './disk-full.ts';
+import type { ProvenPackages } from './files/index.ts';
 import { jobRunner } from './job-worker.ts';
 import { createMaintenanceQueue } from './maintenance-queue.ts';
 import { logFor } from './rolling-log.ts';
@@ -18,13 +19,21 @@ interface Workspace {
 /** The jobs that run in a worker under the maintenance lock. */
 export interface MaintenanceJobs {
   readonly purgeCase: {
-    readonly payload: Workspace & { readonly caseId: number; readonly actor: string };
+    readonly payload: Workspace & {
+      readonly caseId: number;
+      readonly actor: string;
+      readonly provenPackages: ProvenPackages;
+    };
     readonly result: {
       readonly cleanupWarnings: readonly object[];
       readonly preservedArtifacts: readonly object[];
     };
   };
-  readonly retentionSweep: { readonly payload: Workspace; readonly result: RetentionSweepCounts };
+  readonly retentionSweep: {
+    /** `packages` has the proven packages of each case that may be purged. */
+    readonly payload: Workspace & { readonly packages: ReadonlyMap<number, ProvenPackages> };
+    readonly result: RetentionSweepCounts;
+  };
 }
 
 export type MaintenanceJobType = keyof MaintenanceJobs;

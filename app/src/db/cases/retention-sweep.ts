@@ -2,10 +2,12 @@ import type { RetentionSweepCounts } from '../../shared/cases/retention-sweep.ts
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import type { ProvenPackages } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { HAS_FILE_ON_LEGAL_HOLD } from '../evidence/legal-hold.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
+import type { PurgeOptions } from './purge/case-purge.ts';
 import { createSweepClock, type SweepClock } from './sweep-clock.ts';
 
 const log = logFor('db');
@@ -13,8 +15,12 @@ const log = logFor('db');
 export interface RetentionSweep extends Pick<SweepClock, 'recordRetentionSweepTime'> {
   /** Whether a run would find a case to archive or to purge. */
   isRetentionSweepDue(): boolean;
-  /** Archives and purges every case that is due. A failure doesn't stop the others. */
-  runRetentionSweep(): RetentionSweepCounts;
+  listCasesDueForPurge(): readonly number[];
+  /**
+   * Archives and purges every case that is due. A failure doesn't stop the others. With `packages`, purges only the cases
+   * that it names, each with its proven packages.
+   */
+  runRetentionSweep(packages?: ReadonlyMap<number, ProvenPackages>): RetentionSweepCounts;
   /**
    * Pauses automatic purging in a restored database, and logs who restored it. Returns the numbers of the cases that are
    * due.
@@ -33,11 +39,7 @@ export type CasePurgeResult =
   | { readonly ok: false; readonly error: string };
 
 interface Needs extends Pick<CaseLifecycle, 'archiveCase'> {
-  readonly purgeCase: (
-    caseId: number,
-    actor: string,
-    options: { readonly automatic: boolean },
-  ) => CasePurgeResult;
+  readonly purgeCase: (caseId: number, actor: string, options: PurgeOptions) => CasePurgeResult;
 }
 
 const ACTOR = 'System';
@@ -98,7 +100,9 @@ export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }:
       return dueForArchive.get(now) !== undefined || casesToPurge(now).length > 0;
     },
 
-    runRetentionSweep() {
+    listCasesDueForPurge: () => casesToPurge(isoNow()),
+
+    runRetentionSweep(packages) {
       const now = isoNow();
       const toArchive = dueForArchive.all(now);
       const archived = handleEach(
@@ -110,9 +114,10 @@ export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }:
 
       const warnings: { caseId: number; warningCount: number }[] = [];
       const preserved: { caseId: number; preservedCount: number }[] = [];
-      const toPurge = casesToPurge(now);
+      const toPurge = casesToPurge(now).filter((caseId) => packages?.has(caseId) ?? true);
       const purgeOne = (caseId: number) => {
-        const result = purgeCase(caseId, ACTOR, { automatic: true });
+        const provenPackages = packages?.get(caseId);
+        const result = purgeCase(caseId, ACTOR, { automatic: true, provenPackages });
         if (!result.ok) throw new Error(result.error);
         const { length: warningCount } = result.cleanupWarnings;
         const { length: preservedCount } = result.preservedArtifacts;

@@ -8,11 +8,14 @@ import { refuseDuringBackup } from '../../utils/files/index.ts';
 import { onMaintenanceJobStatus, runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
-import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
+import {
+  assertAloneInWorkspace,
+  withWorkspaceMaintenance,
+} from '../workspace/workspace-maintenance-coordinator.ts';
 
 type Needs = Pick<
   IpcHandlerContext,
-  'attach' | 'shell' | 'dataDir' | 'caseDb' | 'settings' | 'retentionSweep'
+  'attach' | 'shell' | 'dataDir' | 'caseDb' | 'settings' | 'retentionSweep' | 'provePackages'
 >;
 
 /** The end of a case's life: archive, hold, restore and purge. */
@@ -23,6 +26,7 @@ export function registerCaseLifecycleHandlers({
   caseDb,
   settings,
   retentionSweep,
+  provePackages,
 }: Needs): void {
   onMaintenanceJobStatus((event) => {
     for (const window of shell.windows) window.send('maintenance-job:status', event);
@@ -63,15 +67,22 @@ export function registerCaseLifecycleHandlers({
 
     'case:purge': async (payload, call) => {
       const caseId = readId(payload.caseId);
-      caseDb.ensureDb().assertCasePurgeable(caseId);
-      refuseDuringBackup(dataDir, 'Purge the case');
+      function assertMayPurge(): void {
+        caseDb.ensureDb().assertCasePurgeable(caseId);
+        refuseDuringBackup(dataDir, 'Purge the case');
+        assertAloneInWorkspace(dataDir);
+      }
+      assertMayPurge();
+      const provenPackages = await provePackages(dataDir, caseDb.ensureDb().listPackages(caseId));
+      call.assertCurrent();
+      assertMayPurge(); // To read a large package may have taken an hour.
       const { cleanupWarnings, preservedArtifacts } = await withWorkspaceMaintenance(
         dataDir,
         'case-purge',
         () => {
           call.assertCurrent();
           const passphrase = getRuntimeCaseDbPassphrase();
-          const job = { caseId, actor: call.actor, dbPath: caseDb.dbPath, passphrase };
+          const job = { caseId, actor: call.actor, dbPath: caseDb.dbPath, passphrase, provenPackages };
           return runMaintenanceJobImmediately('purgeCase', job);
         },
       ).finally(caseDb.lookForInterruptedPurges);

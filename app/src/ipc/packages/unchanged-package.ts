@@ -22,14 +22,18 @@ export async function isPackageUnchanged({
 }: Pick<CasePackage, 'filePath' | 'packageHash' | 'sizeBytes'>): Promise<boolean> {
   const stats = isForeignShare(filePath) ? undefined : lstatSync(filePath, { throwIfNoEntry: false });
   if (stats?.isFile()) return stats.size === sizeBytes && (await hashQuietly(filePath)).hash === packageHash;
-  if (!stats?.isDirectory()) return false;
+  return Boolean(stats?.isDirectory()) && (await readPackageFolder(filePath)) === sizeBytes;
+}
+
+/** Returns the size of a folder that holds just the files of its manifest, and null for any other. */
+export async function readPackageFolder(path: string): Promise<number | null> {
   try {
-    const folder = await verifyFolderEntriesAgainstExpected(filePath, readManifest(filePath));
-    return folder.sizeBytes === sizeBytes;
+    const { sizeBytes } = await verifyFolderEntriesAgainstExpected(path, readManifest(path));
+    return sizeBytes;
   } catch (error) {
     // Whatever the system refuses to read may well be the package.
-    if (/^E[A-Z]+$/.test(codeOf(error)) && codeOf(error) !== 'ENOENT') throw error;
-    return false;
+    if (/^(E[A-Z]+|FILE_JOB_CANCELED)$/.test(codeOf(error)) && codeOf(error) !== 'ENOENT') throw error;
+    return null;
   }
 }
 

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
 import { HIDDEN_ENTRY, mayHideEntry } from '../../shared/packages/hidden-entries.ts';
+import { MANIFEST_JSON_PATH } from '../../shared/packages/manifest.ts';
 import {
   findManifestPath,
   findOriginalName,
@@ -96,12 +97,28 @@ async function verifyEncryptedFiles(
   return verifyFiles(reader, files, options, true);
 }
 
-async function verifyFiles(
+/**
+ * Whether the ZIP is a package: it holds a manifest, and just the files that this declares. Reads only the manifest, and
+ * of an encrypted ZIP only the names.
+ */
+export const isPackageZip = (zipPath: string): Promise<boolean> =>
+  withZipReader(zipPath, async (reader) => {
+    if (!reader.entries.has(MANIFEST_JSON_PATH)) return false;
+    const files = [...reader.entries.values()].filter(({ name }) => !name.endsWith('/'));
+    if (files.some(({ encrypted }) => encrypted)) return files.every(({ encrypted }) => encrypted);
+    const found = await readDeclaredFiles(reader, files, {}, false);
+    return found.ok && found.declaredFiles.every(({ entry }) => entry);
+  });
+
+async function readDeclaredFiles(
   reader: ZipReader,
   files: readonly ZipEntry[],
   options: PackageVerificationOptions,
   isEncrypted: boolean,
-): Promise<PackageVerificationResult> {
+): Promise<
+  | VerificationFailure
+  | { readonly ok: true; readonly manifest: ParsedManifest; readonly declaredFiles: readonly DeclaredFile[] }
+> {
   const manifestPath = findManifestPath(files.map(({ name }) => name));
   const manifestEntry = files.find(({ name }) => name === manifestPath);
   if (!manifestEntry) return failure(isEncrypted ? NO_ENCRYPTED_MANIFEST : NO_MANIFEST, 'manifest_required');
@@ -126,7 +143,18 @@ async function verifyFiles(
     const reason = `ZIP contains ${unexpectedEntries.length} file(s) that are not declared in manifest.json.`;
     return { ...failure(reason, 'unexpected_archive_entries'), unexpectedEntries };
   }
+  return { ok: true, manifest, declaredFiles };
+}
 
+async function verifyFiles(
+  reader: ZipReader,
+  files: readonly ZipEntry[],
+  options: PackageVerificationOptions,
+  isEncrypted: boolean,
+): Promise<PackageVerificationResult> {
+  const found = await readDeclaredFiles(reader, files, options, isEncrypted);
+  if (!found.ok) return found;
+  const { manifest, declaredFiles } = found;
   const { results, diagnostics } = await compareFiles(reader, declaredFiles, options);
   const { total, intact, modified } = verificationVerdict(results, true);
   // In a damaged archive a wrong offset leaves room too, and the file's own result says more.

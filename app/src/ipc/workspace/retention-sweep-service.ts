@@ -1,15 +1,16 @@
 import type { QelDb } from '../../db/qel-db.ts';
+import type { CasePackage } from '../../shared/cases/case-bundle.ts';
 import type { RetentionSweepCounts } from '../../shared/cases/retention-sweep.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
-import { hasActiveFileJobs, isBackupRunning } from '../../utils/files/index.ts';
+import { hasActiveFileJobs, isBackupRunning, type ProvenPackages } from '../../utils/files/index.ts';
 import { runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { CaseDatabase } from './case-database.ts';
 import { getCaseDbEncryptionStatus, getRuntimeCaseDbPassphrase } from './encryption/case-db-security.ts';
 import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
-import { withWorkspaceMaintenance } from './workspace-maintenance-coordinator.ts';
+import { assertAloneInWorkspace, withWorkspaceMaintenance } from './workspace-maintenance-coordinator.ts';
 
 const log = logFor('maintenance');
 
@@ -44,16 +45,25 @@ export interface RetentionSweepService {
   getStatus(): RetentionSweepStatus;
 }
 
+/** Belongs to the packages, an area above this one. */
+export type ProvePackages = (dataDir: string, packages: readonly CasePackage[]) => Promise<ProvenPackages>;
+
 interface Needs {
   readonly dataDir: string;
   readonly caseDb: Pick<CaseDatabase, 'dbPath' | 'getDbRef' | 'lookForInterruptedPurges'>;
   readonly recoveryHold: Pick<CorruptDbRecoveryHold, 'isPending'>;
+  readonly provePackages: ProvePackages;
 }
 
 const NOTHING_DONE = { archived: 0, purged: 0 };
 const WORKSPACE_TAKEN = new Set(['QEL_WORKSPACE_IN_USE', 'QEL_WORKSPACE_MAINTENANCE_ACTIVE']);
 
-export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: Needs): RetentionSweepService {
+export function createRetentionSweepService({
+  dataDir,
+  caseDb,
+  recoveryHold,
+  provePackages,
+}: Needs): RetentionSweepService {
   let status: RetentionSweepStatus = {
     pending: false,
     reason: null,
@@ -82,11 +92,22 @@ export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: N
     }
   }
 
-  async function sweep(db: QelDb): Promise<RetentionSweepResult> {
+  async function proveDuePackages(db: QelDb): Promise<Map<number, ProvenPackages>> {
+    const recorded = db.listCasesDueForPurge().map((caseId) => [caseId, db.listPackages(caseId)] as const);
+    const proven = new Map<number, ProvenPackages>();
+    for (const [caseId, packages] of recorded) proven.set(caseId, await provePackages(dataDir, packages));
+    return proven;
+  }
+
+  async function sweep(
+    db: QelDb,
+    packages: ReadonlyMap<number, ProvenPackages>,
+  ): Promise<RetentionSweepResult> {
     const result = await withWorkspaceMaintenance(dataDir, 'retention-sweep', () =>
       runMaintenanceJobImmediately('retentionSweep', {
         dbPath: caseDb.dbPath,
         passphrase: getRuntimeCaseDbPassphrase(),
+        packages,
       }),
     ).finally(caseDb.lookForInterruptedPurges);
     if (status.reason === 'workspace_in_use' && wasContentionRecorded) {
@@ -122,9 +143,13 @@ export function createRetentionSweepService({ dataDir, caseDb, recoveryHold }: N
         settle(isoNow());
         return NOTHING_DONE;
       }
-      if (automatic && (hasActiveFileJobs() || isBackupRunning(dataDir))) return defer('file_job_running');
+      const isBusy = () => automatic && (hasActiveFileJobs() || isBackupRunning(dataDir));
+      if (isBusy()) return defer('file_job_running');
       try {
-        return await sweep(db);
+        assertAloneInWorkspace(dataDir); // Or large packages would be read in vain.
+        const packages = await proveDuePackages(db);
+        if (caseDb.getDbRef() !== db) return defer('database_unavailable');
+        return isBusy() ? defer('file_job_running') : await sweep(db, packages);
       } catch (error) {
         if (!automatic || !WORKSPACE_TAKEN.has(codeOf(error))) throw error;
         const deferral = defer('workspace_in_use');

@@ -48,6 +48,7 @@ export type { ProgressReport } from './jobs/worker-messages.ts';
 export * from './paths.ts';
 export * from './picked-path.ts';
 export * from './protect-original.ts';
+export * from './proven-packages.ts';
 export * from './read-lease.ts';
 export * from './rename-remove.ts';
 export * from './session-work.ts';

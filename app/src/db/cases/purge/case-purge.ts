@@ -4,7 +4,7 @@ import { LEGAL_HOLD } from '../../../shared/evidence/flags.ts';
 import { countOf, listNames } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import { targetPathKey } from '../../../utils/files/index.ts';
+import { type ProvenPackages, targetPathKey } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { findEvidenceRoots } from '../../../utils/storage/managed-directories.ts';
 import {
@@ -45,9 +45,16 @@ export interface CasePurge {
    * Permanently removes an archived case with its files and records. Run it in a maintenance job: it is slow and
    * needs the workspace alone.
    */
-  purgeCase(caseId: number, actor: string, options?: { readonly automatic?: boolean }): CasePurgeResult;
+  purgeCase(caseId: number, actor: string, options?: PurgeOptions): CasePurgeResult;
   /** Shrinks the database file. It rewrites the whole database, so call it once after all purges. */
   reclaimPurgedSpace(caseId: number | null): void;
+}
+
+export interface PurgeOptions {
+  /** Whether nobody has asked for this purge. */
+  readonly automatic?: boolean;
+  /** Of the case's packages outside the workspace, only these are deleted. */
+  readonly provenPackages?: ProvenPackages | undefined;
 }
 
 interface Needs extends Pick<Settings, 'getSetting'> {
@@ -113,7 +120,12 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     return custom || join(dataDir, 'evidence');
   }
 
-  function artifactsOf({ id, case_no, vehicles_json }: PurgedCase, dataDir: string, evidenceRoot: string) {
+  function artifactsOf(
+    { id, case_no, vehicles_json }: PurgedCase,
+    dataDir: string,
+    evidenceRoot: string,
+    provenPackages: ProvenPackages,
+  ) {
     const vehiclePhotos = readJsonList(vehicles_json).map((entry) =>
       readText(readRecord(entry).photoOriginalPath),
     );
@@ -148,7 +160,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
           { label: 'managed building-plan sources', path: buildManagedMapPlanCaseDirectory(dataDir, id) },
         ],
       },
-      { caseNo: case_no, dataRoot: dataDir, evidenceRoot },
+      { caseNo: case_no, dataRoot: dataDir, evidenceRoot, provenPackages },
     );
   }
 
@@ -162,11 +174,15 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     }
   }
 
-  function purge(purged: PurgedCase, actor: string, automatic: boolean): CasePurgeResult {
+  function purge(
+    purged: PurgedCase,
+    actor: string,
+    { automatic = false, provenPackages = new Map() }: PurgeOptions,
+  ): CasePurgeResult {
     const { id: caseId, case_no: caseNo, title } = purged;
     const dataDir = dirname(db.name);
     const evidenceRoot = evidenceRootIn(dataDir);
-    const { entries, preserved } = artifactsOf(purged, dataDir, evidenceRoot);
+    const { entries, preserved } = artifactsOf(purged, dataDir, evidenceRoot, provenPackages);
     const references = createArtifactReferenceIndex(db, caseId);
     references.assertNoOverlap(entries.map(({ targetPath }) => targetPath));
 
@@ -222,13 +238,13 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
   return {
     assertCasePurgeable,
 
-    purgeCase(caseId, actor, { automatic = false } = {}) {
+    purgeCase(caseId, actor, options = {}) {
       const purged = caseToPurge.get(caseId);
       if (!purged) return { ok: false, error: 'Case not found' };
       assertCasePurgeable(caseId);
       assertOwnFolder(purged);
       try {
-        return purge(purged, actor, automatic);
+        return purge(purged, actor, options);
       } catch (error) {
         const { details } = readRecord(error);
         log.error('Case purge failed before commit.', { caseId, error: messageOf(error), details });

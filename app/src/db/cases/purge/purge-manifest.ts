@@ -7,6 +7,8 @@ import {
   isExistingDirectoryIdentity,
   isInside,
   isNameTaken,
+  type ProvenPackages,
+  stampPackage,
   targetPathKey,
 } from '../../../utils/files/index.ts';
 import {
@@ -36,7 +38,7 @@ const NOTES = {
   unexpected_folder: "not removed, not in this case's managed storage folder",
   unsafe_path: 'not removed, its location could not be verified safely',
   changed_package: 'not removed, no longer the package as it was exported',
-  unproven_package: 'not removed, since no recorded size proves that it is the package',
+  unproven_package: 'not removed, since nothing proves that it still is the package as it was exported',
   network_share: 'not removed, on a network share, which QEL does not open by itself',
 } as const;
 
@@ -73,6 +75,7 @@ export interface PurgeOwnershipContext {
   /** Former evidence roots lie in it, too: a change of the root moves no files. */
   readonly dataRoot: string;
   readonly evidenceRoot: string;
+  readonly provenPackages: ProvenPackages;
 }
 
 interface Candidate extends Artifact {
@@ -158,8 +161,9 @@ export const isManagedEvidenceMediaDirectory = (evidenceId: number, folder: stri
  */
 function exportedPackage(
   { file_path, size_bytes }: CaseArtifacts['packages'][number],
-  { dataRoot, evidenceRoot }: PurgeOwnershipContext,
+  context: PurgeOwnershipContext,
 ): Candidate {
+  const { dataRoot, evidenceRoot } = context;
   const targetPath = normalize(file_path.trim());
   const artifact = { kind: 'file', label: 'export package', targetPath } as const;
   if (isForeignShare(file_path, dataRoot)) return { ...artifact, refusal: 'network_share' };
@@ -176,23 +180,25 @@ function exportedPackage(
       { reason: 'unsafe_export_registration', failedPath: targetPath },
     );
   }
-  return { ...artifact, refusal: findRefusal(targetPath, size_bytes, dataRoot) };
+  return { ...artifact, refusal: findRefusal(targetPath, size_bytes, context) };
 }
 
 /** Why what is at a package's recorded path stays there, if it does. */
 function findRefusal(
   targetPath: string,
   recordedSize: number | null,
-  dataRoot: string,
+  { dataRoot, provenPackages }: PurgeOwnershipContext,
 ): PreservationReason | undefined {
   if (!isNameTaken(targetPath)) return undefined;
-  const isOutside = !isInside(dataRoot, targetPath);
+  if (isInside(join(dataRoot, 'exports'), targetPath)) {
+    // Earlier versions saved packages there. Nothing in the workspace is private to one user.
+    return !recordedSize || sizeOf(targetPath) === recordedSize ? undefined : 'changed_package';
+  }
   // A purge renames before it deletes. Where a rename changes the file's id, it could not recognise the package again.
-  if (isOutside && !hasStableFileIds(dirname(targetPath))) return 'unsafe_path';
-  // Anyone can write to the database, and would have a purge delete any file of the user who runs it.
-  if (!recordedSize) return isOutside ? 'unproven_package' : undefined;
-  // The size to the byte, as a hash would keep everyone out of the workspace for as long as the package is large.
-  return sizeOf(targetPath) === recordedSize ? undefined : 'changed_package';
+  if (!hasStableFileIds(dirname(targetPath))) return 'unsafe_path';
+  const provenStamp = provenPackages.get(targetPathKey(targetPath));
+  if (!provenStamp) return 'unproven_package';
+  return stampPackage(targetPath) === provenStamp ? undefined : 'changed_package';
 }
 
 /** The size of a file, or of all files in a folder. */
