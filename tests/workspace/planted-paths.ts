@@ -88,6 +88,10 @@ const requests: readonly (readonly [channel: string, payload?: object, savedAs?:
   ['case:purge', { caseId: 2 }],
   ['db:reset'],
 ];
+// Only now, since the sign-in would ask whether to copy the evidence from there.
+const colleague = openQelDb({ dbPath: join(host.dataDir, 'qel.sqlite') });
+colleague.setSetting('storage', { useCustomEvidenceRoot: true, evidenceRoot: `${SHARE}/evidence` });
+colleague.db.close();
 for (const [channel, payload, savedAs] of requests) {
   if (savedAs) host.choose(join(home, savedAs));
   await host.ask(channel, payload).catch(() => {}); // Most are refused.

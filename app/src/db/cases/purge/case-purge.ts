@@ -4,7 +4,7 @@ import { LEGAL_HOLD } from '../../../shared/evidence/flags.ts';
 import { countOf, listNames } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import { type ProvenPackages, targetPathKey } from '../../../utils/files/index.ts';
+import { isInside, type ProvenPackages, targetPathKey } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { findEvidenceRoots } from '../../../utils/storage/managed-directories.ts';
 import {
@@ -117,7 +117,8 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
   function evidenceRootIn(dataDir: string): string {
     const { useCustomEvidenceRoot, evidenceRoot } = readRecord(getSetting('storage'));
     const custom = useCustomEvidenceRoot ? readText(evidenceRoot) : '';
-    return custom || join(dataDir, 'evidence');
+    // Every user can write the setting, and would have a purge delete folders of the user who runs it.
+    return custom && isInside(dataDir, custom) ? custom : join(dataDir, 'evidence');
   }
 
   function artifactsOf(
