@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
@@ -137,6 +146,34 @@ test('a purge keeps and names files that are not where the files of the case bel
   const { managedArtifactCount, removedGraphLinkCount, preservedArtifacts } = JSON.parse(meta_json);
   assert.deepEqual([case_id, actor], [null, 'ann']);
   assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [7, 2, 3]);
+});
+
+test('a package that only another Windows user can see stops no purge', (t) => {
+  const home = newFolder('home-of-ben');
+  const { dbPath } = newWorkspace(
+    [1, 2]
+      .map((id) => `INSERT INTO packages (case_id, file_path) VALUES (${id}, '${home}/Documents/${id}.zip');`)
+      .join(''),
+  );
+  for (const name of ['lstatSync', 'realpathSync'] as const) {
+    const look = fs[name] as (path: string, options?: object) => unknown;
+    t.mock.method(fs, name, (path: string, options?: object) => {
+      if (path.startsWith(join(home, 'Documents')))
+        throw Object.assign(new Error('denied'), { code: 'EPERM' });
+      return look(path, options);
+    });
+  }
+  syncBuiltinESMExports();
+  const { db, purgeCase } = openQelDb({ dbPath });
+  const result = purgeCase(1, 'ann');
+  db.close();
+  t.mock.restoreAll();
+  syncBuiltinESMExports();
+  assert.ok(result.ok);
+  assert.deepEqual(
+    result.preservedArtifacts.map((one) => Object(one).targetPath),
+    [join(home, 'Documents/1.zip')],
+  );
 });
 
 test('a package is purged on any drive but a FAT stick, and what has taken its place is kept', (t) => {

@@ -125,15 +125,26 @@ function linksByName(folder: string): ReadonlyMap<string, boolean> | undefined {
   }
 }
 
+/** Undefined if the path doesn't exist. */
 const isLinkAt = (path: string): boolean | undefined =>
-  lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink();
+  unlessDenied(() => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink(), false);
 
 /** Null if the path doesn't exist. */
 function realPathOf(path: string): string | null {
   try {
-    return realpathSync(path);
+    return unlessDenied(() => realpathSync(path), path);
   } catch (error) {
     if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return null;
+    throw error;
+  }
+}
+
+/** A package may lie in the private folder of another Windows user, where only its recorded path is known. */
+function unlessDenied<Result>(look: () => Result, otherwise: Result): Result {
+  try {
+    return look();
+  } catch (error) {
+    if (codeOf(error) === 'EACCES' || codeOf(error) === 'EPERM') return otherwise;
     throw error;
   }
 }

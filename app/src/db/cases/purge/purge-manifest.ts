@@ -189,7 +189,7 @@ function findRefusal(
   recordedSize: number | null,
   { dataRoot, provenPackages }: PurgeOwnershipContext,
 ): PreservationReason | undefined {
-  if (!isNameTaken(targetPath)) return undefined;
+  if (!mayExist(targetPath)) return undefined;
   if (isInside(join(dataRoot, 'exports'), targetPath)) {
     // Earlier versions saved packages there. Nothing in the workspace is private to one user.
     return !recordedSize || sizeOf(targetPath) === recordedSize ? undefined : 'changed_package';
@@ -199,6 +199,15 @@ function findRefusal(
   const provenStamp = provenPackages.get(targetPathKey(targetPath));
   if (!provenStamp) return 'unproven_package';
   return stampPackage(targetPath) === provenStamp ? undefined : 'changed_package';
+}
+
+/** Another Windows user's package may be where this one can't look. */
+function mayExist(path: string): boolean {
+  try {
+    return isNameTaken(path);
+  } catch {
+    return true;
+  }
 }
 
 /** The size of a file, or of all files in a folder. */
