@@ -295,6 +295,17 @@ test('a note is formatted as its user wants, and each step can be undone', async
     await press(page, 'Control', 'z');
     await page.waitForSelector('#npane-intake:not([hidden])');
   });
+
+  await t.test('a list whose points carry their own numbers counts on', async () => {
+    await page.$eval(editor, (note) => {
+      note.innerHTML = '<ol><li value="6">a</li><li value="7">b</li></ol>';
+      (note as HTMLElement).focus();
+      getSelection()?.collapse(note.querySelector('li'), 1);
+    });
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('x');
+    await reads('<ol><li value="6">a</li><li>x</li><li>b</li></ol>');
+  });
 });
 
 test('the toolbar lets its user go on where they were', async (t) => {

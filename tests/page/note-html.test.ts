@@ -67,6 +67,11 @@ test('a note is its text and its formatting', async (t) => {
         '<ol start="3" type="I"><li>a</li></ol>',
       ],
       [
+        'the numbers that a list would not count itself',
+        '<ol><li value="6">a</li><li value="7">b</li><li value="9">c</li></ol>',
+        '<ol><li value="6">a</li><li>b</li><li value="9">c</li></ol>',
+      ],
+      [
         'a list written as text',
         `<p style='mso-list:l0 level1 lfo1'><![if !supportLists]><span style='mso-list:Ignore'>3.<span style='font:7.0pt "Times New Roman"'>&nbsp; </span></span><![endif]>Gate</p>`,
         '<p>3.&nbsp; Gate</p>',
@@ -106,7 +111,7 @@ test('a note is its text and its formatting', async (t) => {
       rows.map(([, copied]) => copied),
     );
     for (const [index, [what, , note]] of rows.entries()) {
-      assert.equal(notes[index]?.replace(/<\/?span>/g, ''), note, what);
+      assert.equal(notes[index], note, what);
     }
   });
 

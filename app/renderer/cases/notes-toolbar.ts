@@ -1,5 +1,6 @@
 import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
+import { countOnAfterEnter } from './list-numbers.ts';
 import { isOnlyPicture, pastedNote } from './pasted-note.ts';
 
 let context: Pick<PageContext, 'showToast'>;
@@ -74,7 +75,8 @@ export function isCaretIn(selector: string): boolean {
 }
 
 /** Reduces pasted or dropped HTML to note HTML: no foreign styles, and nothing that the page would fetch. */
-function cleanInsertion(_editor: HTMLElement, event: InputEvent): void {
+function cleanInsertion(editor: HTMLElement, event: InputEvent): void {
+  if (event.inputType === 'insertParagraph') countOnAfterEnter(editor);
   const { dataTransfer: given } = event;
   const html = given?.getData('text/html');
   if (!html && !given?.files.length) return; // The browser inserts plain text itself.

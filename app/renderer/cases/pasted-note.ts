@@ -1,3 +1,5 @@
+import { QelNoteTemplateScaffold } from '../../src/shared/note-templates.ts';
+import { dropCountedNumbers } from './list-numbers.ts';
 import { noteIn, parseHtml } from './note-html.ts';
 
 /** Stands in the note where something was that a note can't hold. */
@@ -11,6 +13,7 @@ const UNSEEN =
 
 /** Inline elements. A web page may show any of them as a line of its own. */
 const INLINE = 'a, b, em, font, i, label, small, span, strong, time, u';
+const SAYS_NOTHING = `span:not([data-note-size], [${QelNoteTemplateScaffold.MARKER_ATTRIBUTE}])`;
 const SPACE_AROUND_BLOCKS = / ?(<\/?(?:div|p|h[1-3]|ul|ol|li)\b[^>]*>) ?/g;
 
 /** Looks that change what a text says, and the tags that say it in a note. */
@@ -41,10 +44,13 @@ export function pastedNote(html: string): string {
   for (const item of pasted.querySelectorAll('li')) keepListType(item);
   for (const box of pasted.querySelectorAll('[aria-checked]')) showTick(box);
   for (const element of pasted.querySelectorAll(NOT_HELD)) element.replaceWith(wordsFor(element));
+  const note = document.createElement('div');
+  note.append(parseHtml(noteIn(pasted)));
+  // The browser drops these itself as it inserts them, but takes minutes for those of a long report.
+  for (const span of note.querySelectorAll(SAYS_NOTHING)) span.replaceWith(...span.childNodes);
+  for (const list of note.querySelectorAll('ol')) dropCountedNumbers(list);
   // The source breaks its lines anywhere, which would become spaces and empty lines here.
-  return noteIn(pasted)
-    .replace(/[ \t\n\r\f]+/g, ' ')
-    .replace(SPACE_AROUND_BLOCKS, '$1');
+  return note.innerHTML.replace(/[ \t\n\r\f]+/g, ' ').replace(SPACE_AROUND_BLOCKS, '$1');
 }
 
 export const isOnlyPicture = (note: string): boolean => parseHtml(note).textContent.trim() === PICTURE;
