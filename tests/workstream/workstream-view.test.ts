@@ -101,7 +101,7 @@ test('the Workstream view', async (t) => {
       const old = Array(120).fill(`(${burglary}, 'Old', '2020-01-01')`);
       sql(`INSERT INTO tasks (case_id, title, created_at) VALUES ${old}`);
       await press('#nav-tasks');
-      await press('#task-compose-toggle');
+      await page.focus('#task-compose-title');
       await page.keyboard.type('Call the lab');
       await press('#task-compose button.btn-primary');
       assert.ok(await (await page.$('.wkst-task ::-p-text(Call the lab)'))?.isIntersectingViewport());
@@ -110,7 +110,11 @@ test('the Workstream view', async (t) => {
         document.getElementById('wkst-tasks')?.scrollBy(0, -10_000);
         return document.querySelectorAll('.wkst-task').length > 120;
       });
-      sql("DELETE FROM tasks WHERE title IN ('Old', 'Call the lab')");
+      await page.keyboard.type('Call the owner\nCall the bank\n');
+      await settled(page);
+      const titles = (await stored()).tasks.map(({ title }) => title);
+      assert.equal(titles.filter((title) => /^Call the (owner|bank)$/.test(title)).length, 2);
+      sql("DELETE FROM tasks WHERE title = 'Old' OR title LIKE 'Call%'");
     },
   );
 
@@ -227,7 +231,7 @@ test('the Workstream view', async (t) => {
   await t.test('a task that was saved is not reported as failed when the reload fails', async () => {
     await press('#nav-tasks');
     sql('ALTER TABLE findings RENAME TO unreadable');
-    await press('#task-compose-toggle');
+    await page.focus('#task-compose-title');
     await page.keyboard.type('Call the locksmith\n');
     await settled(page);
     assert.deepEqual(await takeToasts(), [

@@ -15,8 +15,6 @@ interface ComposeForm {
   readonly emptied: readonly string[];
   /** The warning for an empty first field. */
   readonly required?: string;
-  /** Whether it closes when its entry is sent. It opens again if the entry can't be stored. */
-  readonly isClosing?: boolean;
   readonly afterAdd?: () => void;
 }
 
@@ -49,14 +47,12 @@ const FORMS: Readonly<Record<string, ComposeForm>> = {
     add: (values) => addFinding(findingOf(values), { failurePrefix: 'Failed to add finding: ' }),
     emptied: ['title', 'description'],
     required: 'Finding title is required',
-    isClosing: true,
     afterAdd: () => revealAdded('findings'),
   },
   'task-compose': {
     add: (values) => addTask(taskOf(values), { failurePrefix: 'Failed to add task: ' }),
     emptied: ['title', 'dueDate', 'assignee'],
     required: 'Task title is required',
-    isClosing: true,
     afterAdd: () => revealAdded('tasks'),
   },
   'comment-compose': {
@@ -67,6 +63,8 @@ const FORMS: Readonly<Record<string, ComposeForm>> = {
 
 let context: Pick<PageContext, 'state' | 'showToast'>;
 const drafts = createFieldDrafts();
+/** The forms whose entry is being stored. The second press of a double click finds them empty. */
+const sending = new Set<string>();
 
 /** The forms that add findings, tasks and comments. Their text belongs to the case in which it was typed. */
 export const qelWorkstreamComposeUi = Object.freeze({
@@ -114,16 +112,9 @@ function showDrafts(caseId: number): void {
 }
 
 function toggleForm(form: HTMLElement): void {
-  const isOpening = Boolean(form.hidden);
-  showForm(form, isOpening);
-  if (isOpening) fieldsOf(form)[0]?.focus();
-}
-
-function showForm(form: HTMLElement, isShown: boolean): void {
-  const opener = el(`${form.id}-toggle`);
-  if (!isShown && form.contains(document.activeElement)) opener.focus();
-  form.hidden = !isShown;
-  opener.ariaExpanded = String(isShown);
+  form.hidden = !form.hidden;
+  el(`${form.id}-toggle`).ariaExpanded = String(!form.hidden);
+  if (!form.hidden) fieldsOf(form)[0]?.focus();
 }
 
 /** A new task or comment stands behind all older ones, perhaps far below. */
@@ -133,25 +124,21 @@ function revealAdded(tab: WorkstreamTab): void {
 }
 
 async function submit(form: HTMLElement): Promise<void> {
-  const { add, emptied, required, isClosing, afterAdd } = FORMS[form.id] as ComposeForm;
+  const { add, emptied, required, afterAdd } = FORMS[form.id] as ComposeForm;
   const { bundle } = context.state;
   const values = readForm(form);
   if (!bundle || !values || form.hidden) return;
   const fields = fieldsOf(form);
   fields[0]?.focus();
   if (!fields[0]?.value.trim()) {
-    if (required) context.showToast(required, 'warning');
+    if (required && !sending.has(form.id)) context.showToast(required, 'warning');
     return;
   }
   const isCurrent = followCase();
   const entry = fields.filter(({ name }) => emptied.includes(name)) as HTMLInputElement[];
-  const storing = drafts.send(bundle.case.id, entry, () => add(values));
-  if (isClosing) showForm(form, false);
-  const isStored = await storing;
-  if (!isCurrent()) return;
-  if (isStored) afterAdd?.();
-  else if (isClosing && form.hidden) {
-    showForm(form, true);
-    if (document.activeElement === el(`${form.id}-toggle`)) fields[0]?.focus(); // Nothing else was begun.
-  }
+  // The form stays open: its user may already be typing the next entry.
+  sending.add(form.id);
+  const isStored = await drafts.send(bundle.case.id, entry, () => add(values));
+  sending.delete(form.id);
+  if (isStored && isCurrent()) afterAdd?.();
 }
