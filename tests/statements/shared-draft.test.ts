@@ -85,6 +85,28 @@ test('two users in one draft lose no text unasked', async (t) => {
     await officer.confirm();
     assert.deepEqual(await shown(), ['STM-002 R01', 'Voided', 'STM-001 R01', 'Draft', 'Voided']);
   });
+
+  await t.test(
+    'on a host that stalls, the statement that was chosen is shown, and no other is typed into',
+    async () => {
+      await officer.act('create');
+      await other.page.click('#statement-editor');
+      await other.page.keyboard.type('Mine.');
+      other.process.kill('SIGSTOP');
+      await other.page.click('#ntab-intake');
+      await other.page.click('#ntab-statements');
+      await other.page.click('#statement-list > :last-child');
+      await other.page.click('#statement-editor');
+      await other.page.keyboard.type('Theirs.');
+      other.process.kill('SIGCONT');
+      await settled(other.page);
+      assert.equal(await officer.text('editor'), 'A van. Or a lorry.');
+      assert.deepEqual(
+        (await officer.stored(burglary)).map(({ bodyHtml }) => bodyHtml.replace(/<[^>]*>/g, '')),
+        ['Mine.', '', 'A van. Or a lorry.'],
+      );
+    },
+  );
 });
 
 test('the draft of a purged case keeps nobody from the next case', async () => {

@@ -172,12 +172,13 @@ function openIfShown(): void {
 async function open(): Promise<void> {
   const caseId = context.state.activeCaseId;
   if (caseId === null || pane.isLocked) return;
-  const isSameCase = followCase();
+  // Whoever selects a statement meanwhile gets that one.
+  const isSameSelection = followSelection();
   // A draft that was unsaved when the last session ended comes back as it was left.
   const unsaved = drafts.unsavedSheets().find(({ record }) => record.caseId === caseId);
   if (unsaved && !pane.sheet) showSheet(unsaved);
   await drafts.flush();
-  if (isSameCase()) await loadStatements();
+  if (isSameSelection()) await loadStatements();
 }
 
 /** Another user has created, finalized or voided a statement. The user may select one meanwhile. */
@@ -238,7 +239,21 @@ function showPeople(people: readonly CasePerson[]): void {
   if (pane.sheet) renderProviderPerson(pane.sheet, people);
 }
 
+/** How many selected statements the host has yet to send. */
+let awaited = 0;
+
+/** Until the statement is there, nothing can be typed into the one before, which is another person's. */
 async function selectStatement(id: number): Promise<void> {
+  holdSheet(1);
+  await showSelected(id).finally(() => holdSheet(-1));
+}
+
+function holdSheet(change: 1 | -1): void {
+  awaited += change;
+  pane.sheet?.element.toggleAttribute('inert', awaited > 0);
+}
+
+async function showSelected(id: number): Promise<void> {
   loadRevision += 1;
   const isWanted = followSelection();
   if (!(await flushPendingSave()) || !isWanted()) return;
