@@ -15,6 +15,7 @@ export const EVENT_FIELDS: Readonly<Record<CustodyEventType, readonly Field[]>> 
     ['reference', 'Reference no.', 'Optional'],
   ],
   move: [
+    ['officer', 'Officer / By', 'Officer name'],
     ['location', 'To location', 'e.g. Locker B-12, Evidence Room 2'],
     ['purpose', 'Reason', 'e.g. Re-shelving, secure storage'],
   ],

@@ -77,6 +77,7 @@ test('whoever receives or finds an item has it, and it lies nowhere that it has 
     ['located', byCy, at('missing', 'Bo'), 'Cy', null],
     ['move', { toLocation: 'Safe' }, at('checked_out', 'Bo'), 'Bo', 'Safe'],
     ['move', { toLocation: 'Safe' }, at('released', 'Owner'), 'Ana', 'Safe'],
+    ['move', { toLocation: 'Safe', ...byCy }, IN_LAB, 'Cy', 'Safe'],
     ['examination', {}, at('in_custody', 'Bo'), 'Bo', 'B-12'],
     ['transfer', { toCustodian: 'Lab' }, at('in_custody', 'Bo'), 'Lab', null],
     ['transfer', { toCustodian: 'Lab', toLocation: 'Bench' }, at('in_custody', 'Bo'), 'Lab', 'Bench'],

@@ -14,7 +14,7 @@ const REFERENCES = ['reference', 'courtRef', 'authorization'];
 const CUSTODY_FACT_FIELDS: Readonly<Record<CustodyEventType, readonly string[]>> = {
   received: ['officer', ...PLACE, 'condition'],
   transfer: ['releasedTo', 'purpose', ...REFERENCES],
-  move: [...PLACE, 'purpose'],
+  move: ['officer', ...PLACE, 'purpose'],
   examination: ['purpose', 'tools', 'tool', 'version'],
   imaging: ['tool', 'version', ...PLACE],
   extraction: ['itemsRemoved', 'purpose'],
