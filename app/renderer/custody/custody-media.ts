@@ -68,7 +68,7 @@ async function renderCocPhoto(item: EvidenceItem): Promise<void> {
   area.replaceChildren(
     preview?.ok
       ? make('img', { class: 'coc-photo', src: preview.dataUri, alt: `Photo of ${getEvidenceCode(item)}` })
-      : make('p', { class: 'muted' }, 'Photo on record. Preview unavailable.'),
+      : make('p', { class: 'muted' }, `Photo on record. Preview unavailable. ${preview?.reason ?? ''}`),
   );
 }
 

@@ -21,12 +21,15 @@ const PREVIEW = {
 const logFailure = (error: unknown) =>
   logFor('custody').warn('A photo preview could not be made.', { error: messageOf(error) });
 
+/** Whether FFmpeg is missing, or the system has blocked it: that says nothing about the photo. */
+const cannotConvert = (error: unknown): boolean => codeOf(error).startsWith('FFMPEG_');
+
 /** Refuses a file that can't be shown: as a photo, it would block its item's custody report and every package. */
 export async function assertPicture(path: string, signal: AbortSignal): Promise<void> {
   try {
     await createPdfImageDataUri(path, { ...PREVIEW, signal });
   } catch (cause) {
-    if (signal.aborted || codeOf(cause) === 'FFMPEG_MISSING') return;
+    if (signal.aborted || cannotConvert(cause)) return;
     const message = `“${basename(path)}” can't be read as a picture. Choose a JPEG, PNG, WebP, GIF or BMP file.`;
     throw new QelError('QEL_NO_PICTURE', message, { cause });
   }
@@ -59,7 +62,7 @@ export async function readPhysicalEvidenceImageDataUri(
     return stampOf(filePath) === before ? { ok: true, dataUri } : { ok: false };
   } catch (error) {
     logFailure(error);
-    return { ok: false };
+    return cannotConvert(error) ? { ok: false, reason: messageOf(error) } : { ok: false };
   }
 }
 

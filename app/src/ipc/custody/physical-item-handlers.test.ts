@@ -53,6 +53,17 @@ test('a photo gets a verified baseline and a preview, and a file that is no pict
   assert.ok(fs.existsSync(first.imagePath));
 });
 
+test('where the system refuses to start FFmpeg, a photo comes in, and its preview tells why it is missing', {
+  skip: noFfmpeg,
+}, async (t) => {
+  const { attachMedia, ask, baseline } = openMediaWorkspace();
+  process.env.TOO_LONG_TO_START_ANYTHING = 'x'.repeat(200_000);
+  t.after(() => delete process.env.TOO_LONG_TO_START_ANYTHING);
+  assert.equal((await attachMedia('photo', 'phone.png', bytesOf(RED))).dataUri, '');
+  assert.equal(baseline('photo').origin, 'verified_intake');
+  assert.match((await ask('getImageDataUri')).reason, /^The system refused to start FFmpeg\./);
+});
+
 test('of two files attached at once, the later is refused; the next one records the hash it replaces', async () => {
   const { attachMedia, row, audit } = openMediaWorkspace();
   const outcomes = await Promise.allSettled([attachMedia('attachment', 'a'), attachMedia('attachment', 'b')]);

@@ -34,7 +34,10 @@ export interface CanceledAttachment {
 
 export type CustodyMediaAttachResult<Attached extends AttachedMedia> = Attached | CanceledAttachment;
 
-export type StoredPhotoPreview = { readonly ok: true; readonly dataUri: string } | { readonly ok: false };
+export type StoredPhotoPreview =
+  | { readonly ok: true; readonly dataUri: string }
+  /** The reason is a sentence for the user, if the photo isn't it. */
+  | { readonly ok: false; readonly reason?: string };
 
 /** An item whose photo or attachment could not be moved into the evidence root. */
 export interface RelocationFailure {
