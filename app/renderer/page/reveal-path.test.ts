@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { PublicSession } from '../../src/shared/channels/access.ts';
 import type { QelApi } from '../../src/shared/channels/bridge.ts';
 import { qelRevealPathUi } from './reveal-path.ts';
+import { qelRoleActions } from './role-actions.ts';
+import { holdSession, publishSession } from './session.ts';
 
 const ELSEWHERE = 'Reveal is only available for QEL-managed evidence and recent export destinations.';
 
@@ -16,6 +19,7 @@ test('a file is shown in its folder, or the user reads why not', async () => {
   qelRevealPathUi.init({
     api: { exportsReveal } as unknown as QelApi,
     showToast: (...toast) => told.push(toast),
+    roles: qelRoleActions,
   });
 
   for (const path of [' C:\\a.pdf ', ' ', 'D:\\b.pdf', 'gone'])
@@ -29,7 +33,14 @@ test('a file is shown in its folder, or the user reads why not', async () => {
   ]);
 });
 
-test('no folder is offered for a file on a network share, nor for none', () => {
+test('a folder is offered only where it can be opened, and to who may open it', () => {
+  const offerTo = (role: string, path: string) => {
+    holdSession({ token: role, session: { role } as PublicSession });
+    publishSession();
+    return qelRevealPathUi.folderButtonFor(path)?.label;
+  };
+  assert.equal(offerTo('investigator', 'C:\\a.pdf'), 'Show in folder');
+  assert.equal(offerTo('officer', 'C:\\a.pdf'), undefined);
   for (const path of ['', '  ', '\\\\server\\a.pdf', ' //server/a.pdf'])
-    assert.equal(qelRevealPathUi.folderButtonFor(path), undefined, path);
+    assert.equal(offerTo('admin', path), undefined, path);
 });

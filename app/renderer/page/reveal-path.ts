@@ -2,7 +2,7 @@ import { formatActionError } from './action-error.ts';
 import type { PageContext } from './context.ts';
 import type { ResultAction } from './toasts.ts';
 
-let context: Pick<PageContext, 'api' | 'showToast'>;
+let context: Pick<PageContext, 'api' | 'showToast' | 'roles'>;
 
 const TOAST_MS = 7000;
 
@@ -33,9 +33,10 @@ async function revealPathWithFeedback(
 
 /**
  * The button that shows a file that was just written, for its toast and its row of File activity. None for a file on a
- * network share, where the file manager can't be opened.
+ * network share, where the file manager can't be opened, nor for a user whose role may not open it.
  */
 function folderButtonFor(path: string): ResultAction | undefined {
   if (!path.trim() || /^\s*(\\\\|\/\/)/.test(path)) return undefined;
+  if (!context.roles.can('investigator')) return undefined;
   return { label: 'Show in folder', run: () => revealPathWithFeedback(path) };
 }
