@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import type { Role } from '../../app/src/shared/channels/define.ts';
 import { openPageModules } from './open-page-modules.ts';
 
 const focusedId = (page: Page) => page.evaluate(() => document.activeElement?.id);
@@ -171,6 +172,37 @@ test('dialogs', async (t) => {
       assert.deepEqual(await reachable(), before);
     },
   );
+
+  await t.test('what is given back is shown only to its user, until they have read it', async () => {
+    await signInAs('admin');
+    await page.evaluate(() => {
+      void pageModules.confirmAsync('Remove the pin?');
+      void pageModules.giveBack('Another user has deleted it.', 'Seen at noon');
+    });
+    const given = async () => {
+      await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)));
+      return page.evaluate(() => document.querySelector<HTMLTextAreaElement>('#given-back')?.value ?? null);
+    };
+    const lock = () => page.evaluate(() => pageModules.forgetSession());
+    const enterAs = async (role: Role) => {
+      await signInAs(role);
+      await page.evaluate(() => pageModules.switchView('dashboard'));
+      return given();
+    };
+    await lock();
+    assert.equal(await given(), null);
+    assert.equal(await enterAs('admin'), 'Seen at noon');
+    await lock();
+    assert.equal(await enterAs('admin'), 'Seen at noon', 'the lock has closed it unread');
+    await page.keyboard.press('Escape');
+    await page.click('#db-modal-confirm');
+    assert.equal(await enterAs('admin'), null);
+
+    await page.evaluate(() => pageModules.forgetSession());
+    await page.evaluate(() => void pageModules.giveBack('Another user has deleted it.', 'Seen at noon'));
+    assert.equal(await enterAs('viewer'), null);
+    assert.equal(await enterAs('admin'), null);
+  });
 
   await t.test('a toast leaves the buttons of a tall dialog free', async () => {
     await signInAs('admin'); // While nobody is signed in, no toast is shown.

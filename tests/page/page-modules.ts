@@ -1,5 +1,6 @@
 import '../../app/renderer/main.ts';
 import { confirmAsync, showPrompt } from '../../app/renderer/page/dialogs.ts';
+import { giveBack } from '../../app/renderer/page/give-back.ts';
 import { isAnswered, onMarkup } from '../../app/renderer/page/markup.ts';
 import { qelModalAccessibility } from '../../app/renderer/page/modal-accessibility.ts';
 import { isProvided, perform } from '../../app/renderer/page/operations.ts';
@@ -7,6 +8,7 @@ import { qelRevealPathUi } from '../../app/renderer/page/reveal-path.ts';
 import { qelRoleActions } from '../../app/renderer/page/role-actions.ts';
 import { forgetSession } from '../../app/renderer/page/session.ts';
 import { hideDbModal, showDbModal } from '../../app/renderer/page/shared-dialog.ts';
+import { switchView } from '../../app/renderer/page/switch-view.ts';
 import { showToast } from '../../app/renderer/page/toasts.ts';
 import { VIEW_NAMES } from '../../app/renderer/page/view-table.ts';
 import { loadView } from '../../app/renderer/page/view-work.ts';
@@ -16,6 +18,7 @@ const pageModules = {
   loadAllViews: () => Promise.all(VIEW_NAMES.map(loadView)),
   confirmAsync,
   showPrompt,
+  giveBack,
   isAnswered,
   isProvided,
   onMarkup,
@@ -25,6 +28,7 @@ const pageModules = {
   qelRoleActions,
   forgetSession,
   signInAs,
+  switchView,
   hideDbModal,
   showDbModal,
   showToast,
