@@ -13,6 +13,7 @@ import { packageModules } from './packages/modules.ts';
 import { applyStaticBranding } from './page/branding.ts';
 import type { PageContext } from './page/context.ts';
 import { confirmDiscard } from './page/dialogs.ts';
+import { giveBack } from './page/give-back.ts';
 import { listenToMarkup } from './page/markup-listeners.ts';
 import { qelModalAccessibility } from './page/modal-accessibility.ts';
 import { frameModules } from './page/modules.ts';
@@ -54,7 +55,7 @@ const context: PageContext = {
 listenToMarkup();
 startStyleHydration();
 
-qelModalAccessibility.init({ confirmDiscard });
+qelModalAccessibility.init({ confirmDiscard, giveBack });
 qelRoleActions.init();
 // One line for each area; an area lists its modules in its own `modules.ts`.
 const areas = [

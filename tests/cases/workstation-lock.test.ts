@@ -167,4 +167,7 @@ test('what was typed into a dialog comes back to the same user, and only for the
     ['HO', 'Main Office'],
     'but not over what a colleague has stored',
   );
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('#given-back');
+  assert.deepEqual(await texts('#db-modal'), ['Name: Old officeHead Office'], 'and is shown once more');
 });

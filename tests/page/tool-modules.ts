@@ -3,6 +3,7 @@ import { qelAllCasesUi } from '../../app/renderer/cases/all-cases.ts';
 import { qelCaseChanges } from '../../app/renderer/cases/case-changes.ts';
 import { qelCommandPalette } from '../../app/renderer/page/command-palette.ts';
 import { confirmDiscard } from '../../app/renderer/page/dialogs.ts';
+import { giveBack } from '../../app/renderer/page/give-back.ts';
 import { listenToMarkup } from '../../app/renderer/page/markup-listeners.ts';
 import { qelModalAccessibility } from '../../app/renderer/page/modal-accessibility.ts';
 import { qelNavigationUi } from '../../app/renderer/page/navigation.ts';
@@ -39,7 +40,7 @@ const context = {
   modals: qelModalAccessibility,
 };
 listenToMarkup();
-qelModalAccessibility.init({ confirmDiscard });
+qelModalAccessibility.init({ confirmDiscard, giveBack });
 const modules = [
   qelRoleActions,
   qelNavigationUi,

@@ -29,18 +29,32 @@ export function keepDraft(about: string, dialog: HTMLElement, shownFirst: Texts)
 
 /**
  * Types the kept text again, field by field: a choice may bring the fields that follow it. A field in which a colleague
- * has stored something else meanwhile shows that.
+ * has stored something else meanwhile shows that. Returns what was typed there.
  */
-export function restoreDraft(about: string, beforeTyping: (field: Field) => void): void {
+export function restoreDraft(about: string, beforeTyping: (field: Field) => void): string {
   const typed = drafts.get(about) ?? [];
+  const left: string[] = [];
   drafts.delete(about);
   for (const [id, { text, before }] of typed) {
     const field = document.getElementById(id) as Field | null;
-    if (field?.value !== before) continue;
+    if (field?.value === text) continue;
+    if (field?.value !== before) {
+      left.push(nameText(text, field));
+      continue;
+    }
     beforeTyping(field);
     field.value = text;
     field.dispatchEvent(new Event('input', { bubbles: true }));
   }
+  return left.join('\n');
+}
+
+/** "Role: Officer", as the user has seen it. */
+function nameText(text: string, field: Field | null): string {
+  const options = field instanceof HTMLSelectElement ? [...field.options] : [];
+  const shown = options.find(({ value }) => value === text)?.text ?? text;
+  const label = field?.labels?.[0]?.textContent.trim();
+  return label ? `${label}: ${shown}` : shown;
 }
 
 /** To be called when the text has been stored after all, since its request outlasts the lock. */

@@ -44,8 +44,15 @@ let openModals: readonly OpenModal[] = [];
 /** The elements made inert behind the top dialog. */
 const isolated = new Set<HTMLElement>();
 
-/** Asks before typed text is dropped. */
-let confirmDiscard: () => Promise<boolean>;
+interface Needs {
+  /** Asks before typed text is dropped. */
+  readonly confirmDiscard: () => Promise<boolean>;
+  /** Shows typed text that can't be stored any more. */
+  readonly giveBack: (reason: string, typed: string) => unknown;
+}
+
+/** Passed in, since they show dialogs themselves. */
+let needs: Needs;
 
 const TAB_STOPS =
   ':is(:is(button, input, select, textarea):enabled, a[href], summary, [contenteditable="true"], [tabindex]):not([tabindex="-1"])';
@@ -56,8 +63,8 @@ const TAB_STOPS =
  * `dismiss-on-backdrop`.
  */
 export const qelModalAccessibility = Object.freeze({
-  init(given: { readonly confirmDiscard: typeof confirmDiscard }): void {
-    confirmDiscard = given.confirmDiscard;
+  init(given: Needs): void {
+    needs = given;
     onSessionEnd(() => {
       for (const { modal } of openModals.toReversed()) {
         closeModal(modal, { reason: 'session-end', restoreFocus: false });
@@ -107,7 +114,9 @@ function openModal(modal: HTMLElement, options: ModalOptions = {}): () => void {
     modal.tabIndex = -1;
     if (options.labelledBy) modal.setAttribute('aria-labelledby', options.labelledBy);
     isolateTopModal();
-    if (options.about) restoreDraft(options.about, noteTextBefore);
+    const left = options.about && restoreDraft(options.about, noteTextBefore);
+    const title = document.getElementById(options.labelledBy ?? '')?.textContent;
+    if (left) needs.giveBack(`This has changed since you typed in “${title}”.`, left);
   }
   if (!modal.contains(document.activeElement)) focusFirst(modal, options.initialFocus);
   return () => void closeModal(modal);
@@ -205,7 +214,7 @@ async function leaveTopModal(): Promise<void> {
   const top = openModals.at(-1);
   if (!top || top.staysOpen?.() || boxOf(top.modal)?.inert) return;
   if (top.onEscape) return top.onEscape();
-  if (isEdited(top) && !(await confirmDiscard())) return;
+  if (isEdited(top) && !(await needs.confirmDiscard())) return;
   if (openModals.at(-1) === top) closeModal(top.modal, { reason: 'escape' });
 }
 
