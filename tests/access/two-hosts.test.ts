@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openApp } from '../open-app.ts';
-import { askHost, askOne, setUp } from './ask-host.ts';
+import { ADMIN, askHost, askOne, setUp } from './ask-host.ts';
 
 const BOB = { username: 'bob', displayName: 'Bob Ray', password: 'battery staple' };
 const NEW_BOB = { ...BOB, password: 'paper clip' };
@@ -33,6 +33,19 @@ test('two users share a workspace, and what one host changes holds in the other 
     cases.map(({ title }) => title),
     ['Stolen boat'],
   );
+
+  // Who works at two computers finds at each the case that they have opened there.
+  const { caseId } = await askOne(here.page, 'case:create', { token, caseNo: 'B-2', title: 'Lost boat' });
+  const elsewhere = (await askOne(there.page, 'auth:login', ADMIN)).token;
+  const openCases = async () => [
+    (await askOne(here.page, 'qel:bootstrap', { token })).activeCaseId,
+    (await askOne(there.page, 'qel:bootstrap', { token: elsewhere })).activeCaseId,
+  ];
+  assert.deepEqual(await openCases(), [caseId, caseId], 'at first the one that they have opened last');
+  await askOne(there.page, 'case:setActive', { token: elsewhere, caseId: 1 });
+  assert.deepEqual(await openCases(), [caseId, 1]);
+  await askOne(here.page, 'case:setActive', { token, caseId: null });
+  assert.deepEqual(await openCases(), [null, 1]);
 
   await changePassword(here, await signIn(here));
   assert.equal(await refusalFor(first), 'Not authenticated');
