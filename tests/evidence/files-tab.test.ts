@@ -233,18 +233,24 @@ test('the Files tab and its drawer', async (t) => {
   });
 
   await t.test(
-    'a viewer reads the files and changes nothing, and hears of an import that was cut off',
+    'a viewer reads the files and changes nothing, and an import that was cut off waits for its user',
     async () => {
       const viewer = { ...ADMIN, username: 'vera', displayName: 'Vera', role: 'viewer' } as const;
       await signOut(page);
       await addUser(workspace, viewer);
       const journals = join(workspace, 'qel-data', '.evidence-import-journal');
       mkdirSync(journals, { recursive: true });
-      const cutOff = { caseId: burglary, importId: 'x', names: ['IMG_1.JPG'], pid: 99_999_999 };
+      const cutOff = {
+        caseId: burglary,
+        importId: 'x',
+        actor: ADMIN.username,
+        names: ['IMG_1.JPG'],
+        pid: 99_999_999,
+      };
       writeFileSync(join(journals, 'x.json'), JSON.stringify(cutOff));
       await signIn(page, viewer);
       await settled(page);
-      assert.match((await text('.operation-row')) ?? '', /Cut off: 0 of 1 file came in\./);
+      assert.equal(await page.$('.operation-row'), null);
       await openCase(page, 'Warehouse');
       await press('#ctab-evidence');
       const offered = await page.$$eval(`${row(log)} button`, (all) =>
@@ -255,6 +261,12 @@ test('the Files tab and its drawer', async (t) => {
       assert.equal(await page.$eval('#ev-select-all', (button) => button.checkVisibility()), false);
       await press(`${row(log)} [title="View note"]`);
       assert.equal(await text('#ev-detail-note'), 'Gap at 22:00. Seen!\nDoor open');
+      await page.keyboard.press('Escape');
+
+      await signOut(page);
+      await signIn(page, ADMIN);
+      await settled(page);
+      assert.match((await text('.operation-row')) ?? '', /Cut off: 0 of 1 file came in\./);
     },
   );
 });

@@ -15,14 +15,14 @@ const databaseIn = (dataDir: string) => openQelDb({ dbPath: join(dataDir, 'qel.s
 async function startAgain(dataDir: string): Promise<string> {
   const db = databaseIn(dataDir);
   await recoverStaging(db.db, dataDir);
-  const cutOff = reconcileEvidenceJournals(db, dataDir);
+  reconcileEvidenceJournals(db, dataDir);
   const missing = db.db
     .prepare("SELECT message FROM logs WHERE message GLOB '* not imported: *'")
     .pluck()
     .all();
   assert.deepEqual(
-    cutOff.map(({ missingCount }) => missingCount),
-    missing.map(() => 1),
+    db.takeEndedWork('User').map(({ outcome }) => outcome),
+    missing.map(() => 'Cut off: 1 of 2 files came in.'),
   );
   const items = db.listEvidence(1).reverse();
   const audit = db.db.prepare("SELECT count(*) FROM logs WHERE message LIKE 'Original file accepted%'");

@@ -1,5 +1,4 @@
 import type { OpenedWorkspace } from '../../src/shared/channels/workspace.ts';
-import { countOf } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
@@ -87,11 +86,7 @@ function openDashboard(
       15_000,
     );
   }
-  for (const { caseNo, importedCount, missingCount } of opened.cutOffImports ?? []) {
-    const id = operations.begin({ kind: 'file-import', title: `Importing files into ${caseNo}` });
-    const text = `Cut off: ${importedCount} of ${countOf(importedCount + missingCount, 'file')} came in.`;
-    operations.fail(id, text, { details: ['The case log names the missing files. Import them again.'] });
-  }
+  operations.showEndedWork(opened.endedWork ?? []);
   switchView('dashboard');
   // Deferred, so that the dashboard is painted before the open case loads.
   setTimeout(() => {

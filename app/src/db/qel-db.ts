@@ -38,6 +38,7 @@ import type { CaseUnit } from './unit-of-work.ts';
 import type { AuditLog } from './workstream/audit-log.ts';
 import { createCaseTimeline } from './workstream/case-timeline.ts';
 import { createComments } from './workstream/comments.ts';
+import { createEndedWork } from './workstream/ended-work.ts';
 import { createFindings } from './workstream/findings.ts';
 import { createSystemLog } from './workstream/system-log.ts';
 import { createTasks } from './workstream/tasks.ts';
@@ -82,6 +83,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createComments(unit),
     createCaseTimeline(unit),
     createSystemLog(unit),
+    createEndedWork(settings),
     createGraphRepository(unit),
     createGraphLinks(unit),
   );

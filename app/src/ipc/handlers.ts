@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import type { ChannelName } from '../shared/channels/index.ts';
 import { QelError } from '../shared/errors.ts';
-import type { CutOffImport } from '../shared/evidence/import-result.ts';
 import { allEnded } from '../utils/flow.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { createAuthAudit } from './access/auth-audit.ts';
@@ -74,14 +73,13 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   const recovery = createCorruptDbRecovery(dataDir);
   const recoveryHold = createCorruptDbRecoveryHold(recovery);
   const closeSystemLogDb = () => authAudit.closeSystemLogDb();
-  const cutOffImports: CutOffImport[] = [];
   const caseDb = createCaseDatabase({
     dataDir,
     recoveryHold,
     closeSystemLogDb,
     reconcileEvidenceJournals(...opened) {
       reconcileReconRemovals(...opened);
-      cutOffImports.push(...reconcileEvidenceJournals(...opened));
+      reconcileEvidenceJournals(...opened);
     },
   });
   const longWrites = createLongWrites();
@@ -141,7 +139,6 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     settings,
     migrateCustodyMedia,
     mayCopyRoot: (root) => askAboutEvidenceRoot(shell, root),
-    takeCutOffImports: () => cutOffImports.splice(0),
   });
   const context: IpcHandlerContext = {
     attach,

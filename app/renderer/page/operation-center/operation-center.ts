@@ -25,8 +25,8 @@ const operations = createOperations({
     return (await ask(question, () => true)) ?? false;
   },
 });
-const { begin, beginDeferred, activate, step, attachFileJob, complete, fail, cancel, listActive } =
-  operations;
+const { begin, beginDeferred, activate, step, attachFileJob, complete, fail, cancel } = operations;
+const { listActive, showEndedWork } = operations;
 
 /** The page's one place where long work shows its progress. None of its members ever throws. */
 export const qelOperations = Object.freeze({
@@ -38,6 +38,7 @@ export const qelOperations = Object.freeze({
   complete,
   fail,
   cancel,
+  showEndedWork,
 
   init(context: Pick<PageContext, 'api'>): void {
     api = context.api;

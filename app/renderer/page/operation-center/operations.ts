@@ -2,6 +2,7 @@ import type { FileJobProgressEvent } from '../../../src/shared/channels/events.t
 import { FILE_JOB_WORDS } from '../../../src/shared/file-job-words.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { readText } from '../../../src/shared/values/read.ts';
+import type { EndedWork } from '../../../src/shared/workstream/ended-work.ts';
 import { hostMessageOf } from '../host-message.ts';
 import { labelForFileJob, percentOfFileJob } from './file-job-label.ts';
 import {
@@ -257,6 +258,15 @@ export function createOperations({ draw, isWatched, cancelFileJob, confirmCancel
     runResultAction: (id: string): unknown => operations.get(id)?.resultAction?.run(),
     /** The titles of what runs now. */
     listActive: (): string[] => visible().flatMap(({ status, title }) => (status === 'active' ? title : [])),
+    /** Shows what the host has kept for the user, unless this page still has it. It stays until they close it. */
+    showEndedWork(work: readonly EndedWork[]): void {
+      for (const { operationId, title, hasFailed, outcome, details } of work) {
+        if (operations.has(operationId)) continue;
+        const id = begin({ kind: 'ended-work', title });
+        (hasFailed ? fail : complete)(id, outcome, { details });
+        change(id, { isUnseen: true });
+      }
+    },
     /** Shows what went on while nobody was signed in. Its outcomes stay until the user closes them. */
     showAfterReturn(): void {
       if (all().some(({ status, isUnseen }) => status === 'active' || isUnseen)) setOpen(true);

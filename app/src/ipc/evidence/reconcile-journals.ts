@@ -1,5 +1,4 @@
 import type { QelDb } from '../../db/qel-db.ts';
-import type { CutOffImport } from '../../shared/evidence/import-result.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import { reconcileEvidenceRemovalJournals } from './evidence-removal.ts';
 import { reconcileImportJournals } from './intake/import-record.ts';
@@ -8,10 +7,10 @@ import { reconcileEvidenceRenameJournals } from './rename-journal.ts';
 const log = logFor('evidence');
 
 /**
- * Finishes or undoes the removals and renames that a crash interrupted, and returns the imports that it cut off. Throws
- * if a journal folder is unreadable.
+ * Finishes or undoes the removals and renames that a crash interrupted, and says which imports it has cut off. Throws if
+ * a journal folder is unreadable.
  */
-export function reconcileEvidenceJournals(db: QelDb, dataDir: string): readonly CutOffImport[] {
+export function reconcileEvidenceJournals(db: QelDb, dataDir: string): void {
   const removals = reconcileEvidenceRemovalJournals(db, dataDir);
   if (removals.recovered || removals.canceled || removals.active || removals.unresolved.length) {
     log.info('Evidence removal journal reconciliation completed.', removals);
@@ -20,5 +19,5 @@ export function reconcileEvidenceJournals(db: QelDb, dataDir: string): readonly 
   if (renames.recovered || renames.unresolved.length) {
     log.info('Evidence rename journal reconciliation completed.', renames);
   }
-  return reconcileImportJournals(db, dataDir);
+  reconcileImportJournals(db, dataDir);
 }

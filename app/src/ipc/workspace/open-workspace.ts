@@ -30,9 +30,11 @@ export async function openWorkspace(context: OpeningContext, caller: Caller): Pr
   if (pending) return describeRecovery(context, pending, by);
   try {
     const opened = await runBootstrapOnce();
+    const db = caseDb.ensureDb();
     return {
       ...opened,
-      activeCaseId: caseDb.ensureDb().getActiveCaseId(caller.actor),
+      activeCaseId: db.getActiveCaseId(caller.actor),
+      endedWork: db.takeEndedWork(caller.actor),
       settings: settings.getMergedSettingsForUsername(caller.session?.username ?? '', opened.settings),
       dbEncryption: getCaseDbEncryptionStatus(dataDir),
       recovery: null,

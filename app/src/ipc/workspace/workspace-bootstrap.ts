@@ -1,7 +1,6 @@
 import type { QelDb } from '../../db/qel-db.ts';
 import type { RelocationFailure } from '../../shared/custody/custody-media.ts';
 import { QelError } from '../../shared/errors.ts';
-import type { CutOffImport } from '../../shared/evidence/import-result.ts';
 import { singleFlight } from '../../utils/flow.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import {
@@ -24,8 +23,6 @@ interface Needs {
   }) => Promise<{ readonly failures: readonly RelocationFailure[] }>;
   /** Asks whether an evidence root from outside may be copied into the workspace. */
   readonly mayCopyRoot: (root: string) => Promise<boolean>;
-  /** The imports that were found cut off when the database was opened. Each is returned once. */
-  readonly takeCutOffImports?: () => readonly CutOffImport[];
 }
 
 const MAX_LISTED_FAILURES = 20;
@@ -37,7 +34,6 @@ export function createWorkspaceBootstrap({
   settings,
   migrateCustodyMedia,
   mayCopyRoot,
-  takeCutOffImports = () => [],
 }: Needs) {
   /** Read from the database directly: the resolver's fallback to defaults would name the wrong folder. */
   const readRoots = () => settings.getConfiguredEvidenceRootInfo(caseDb.ensureDb().getSettings().storage);
@@ -99,6 +95,6 @@ export function createWorkspaceBootstrap({
       failureCount: failures.length,
       failures: failures.slice(0, MAX_LISTED_FAILURES),
     };
-    return { ...caseDb.ensureDb().bootstrap(), custodyRelocation, cutOffImports: takeCutOffImports() };
+    return { ...caseDb.ensureDb().bootstrap(), custodyRelocation };
   });
 }

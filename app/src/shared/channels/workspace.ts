@@ -1,8 +1,8 @@
 import type { CaseDbEncryptionStatus } from '../backup/encryption.ts';
 import type { CaseSummary } from '../cases/case-summary.ts';
 import type { RelocationFailure } from '../custody/custody-media.ts';
-import type { CutOffImport } from '../evidence/import-result.ts';
 import type { OverdueTaskRow } from '../workstream/case-work.ts';
+import type { EndedWork } from '../workstream/ended-work.ts';
 import { answers, channel, nothing } from './define.ts';
 
 export interface WorkspacePaths {
@@ -49,8 +49,8 @@ export interface OpenedWorkspace {
     readonly failureCount: number;
     readonly failures: readonly RelocationFailure[];
   };
-  /** The imports that ended with their process, until a user has been told. */
-  readonly cutOffImports?: readonly CutOffImport[];
+  /** What the user doesn't know yet of their own work. */
+  readonly endedWork?: readonly EndedWork[];
 }
 
 export interface LockedWorkspace {

@@ -28,13 +28,6 @@ export interface LeftOutFile {
   readonly reason: string;
 }
 
-/** An import that ended with its process. */
-export interface CutOffImport {
-  readonly caseNo: string;
-  readonly importedCount: number;
-  readonly missingCount: number;
-}
-
 /** The outcome of one import. An import that ends before its first copy has only `added` and the base fields. */
 export interface EvidenceImportResult extends MutationResult {
   /** The registered files, in selection order. They stay registered whatever else the result says. */

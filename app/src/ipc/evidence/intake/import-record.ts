@@ -8,7 +8,7 @@
  *   4. delete the journal       has nothing to do
  */
 import type { QelDb } from '../../../db/qel-db.ts';
-import type { CutOffImport } from '../../../shared/evidence/import-result.ts';
+import { countOf } from '../../../shared/text.ts';
 import { readId, readList, readText } from '../../../shared/values/read.ts';
 import { removeFileSync } from '../../../utils/files/index.ts';
 import {
@@ -36,32 +36,28 @@ export function beginImportRecord(
   return { end: () => void discardJournal(journalPath) };
 }
 
-/** Writes the end of every import that was cut off into its case's log, and returns these imports. */
-export function reconcileImportJournals(db: QelDb, dataDir: string): readonly CutOffImport[] {
-  const cutOff: CutOffImport[] = [];
+/** Writes the end of every import that was cut off into its case's log, and keeps it for the user whose import it was. */
+export function reconcileImportJournals(db: QelDb, dataDir: string): void {
   const review = 'An interrupted import could not be examined.';
   settleJournals(db, dataDir, 'evidence-import', review, (journal) => {
     if (!journal.isWriterGone) return;
-    const found = recordCutOff(db, journal);
-    if (found?.missingCount) cutOff.push(found);
+    recordCutOff(db, journal);
     removeFileSync(journal.journalPath);
   });
-  return cutOff;
 }
 
-function recordCutOff(db: QelDb, { record }: FoundJournal): CutOffImport | null {
+function recordCutOff(db: QelDb, { record }: FoundJournal): void {
   const [caseId, importId, actor] = [
     readId(record.caseId),
     readText(record.importId),
     readText(record.actor),
   ];
   const caseNo = db.getCaseNo(caseId);
-  if (caseNo === null) return null; // Purged since.
+  if (caseNo === null) return; // Purged since.
   const names = readList(record.names).map(readText);
   const imported = new Set(db.listImportedPlaces(caseId, importId));
   const missing = names.filter((_name, index) => !imported.has(index + 1));
-  const counts = { importedCount: imported.size, missingCount: missing.length };
-  if (!missing.length) return { caseNo, ...counts };
+  if (!missing.length) return;
   const message = `File import cut off. ${imported.size} of ${names.length} files came in.`;
   const reason = 'The import was cut off.';
   db.runImmediateTransaction(() => {
@@ -71,10 +67,18 @@ function recordCutOff(db: QelDb, { record }: FoundJournal): CutOffImport | null 
       caseId,
       actor,
       message,
-      meta: { importId, ...counts },
+      meta: { importId, importedCount: imported.size, missingCount: missing.length },
     });
     const files = missing.map((originalName) => ({ originalName, reason }));
     for (const row of leftOutRows(files)) db.addLog({ ...row, caseId, actor });
+    db.keepEndedWork(actor, [
+      {
+        operationId: '',
+        title: `Importing files into ${caseNo}`,
+        hasFailed: true,
+        outcome: `Cut off: ${imported.size} of ${countOf(names.length, 'file')} came in.`,
+        details: ['The case log names the missing files. Import them again.'],
+      },
+    ]);
   });
-  return { caseNo, ...counts };
 }
