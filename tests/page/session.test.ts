@@ -80,26 +80,54 @@ for (const [what, message, answers, end] of ends) {
   });
 }
 
-test('work under way ends with the sign-in of someone else, not with the lock or a wrong password', async (t) => {
+test('work under way ends only when someone else signs in after a question', async (t) => {
   const work = Promise.withResolvers<object>();
-  const logins = [{ ok: false, error: 'Invalid username or password' }, signedIn({ username: 'bob' })];
+  const logins = [
+    { ok: false, error: 'Invalid username or password' },
+    signedIn({ username: 'bob', displayName: 'Bob Ray' }),
+  ];
   const answers = openWorkspace({ 'auth:leave': () => work.promise });
   const host = await openPageWith(t, answers);
   const { page, asked } = host;
   await signIn(page, USER);
+  await host.notify('file-job:progress', {
+    jobId: '1',
+    type: 'fullCaseExport',
+    operationId: '',
+    kind: 'progress',
+  });
   answers['auth:login'] = () => logins.shift();
   await host.notify('auth:workstationLocked', undefined);
   await messageOn(page);
-  for (const isLoggedOut of [false, true]) {
+  const typePassword = async () => {
     await page.type('#auth-login-pass', 'engine-1843');
     await page.keyboard.press('Enter');
-    if (isLoggedOut) await page.waitForSelector('#auth-overlay.is-leaving');
-    else
-      await page.waitForFunction(() =>
-        /Invalid/.test(document.getElementById('auth-error')?.textContent ?? ''),
-      );
-    assert.equal(asked.includes('auth:logout'), isLoggedOut);
-  }
+  };
+  const waitForError = (text: string) =>
+    page.waitForFunction(
+      (part) => document.getElementById('auth-error')?.textContent?.includes(part),
+      {},
+      text,
+    );
+  await typePassword();
+  await waitForError('Invalid');
+
+  await page.click('#auth-login-user', { count: 3 });
+  await page.keyboard.type('bob');
+  await typePassword();
+  await page.waitForSelector('#db-modal-confirm');
+  assert.equal(
+    await page.$eval('#db-modal-title', ({ textContent }) => textContent),
+    'End the work of Ada Lovelace?',
+  );
+  await page.keyboard.press('Escape');
+  await waitForError('The work of Ada Lovelace goes on.');
+  assert.equal(asked.includes('auth:logout'), false);
+
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#db-modal-confirm');
+  await page.click('#db-modal-confirm');
+  await page.waitForSelector('#auth-overlay.is-leaving');
   work.resolve({ ok: true });
   await settled(page);
   assert.equal(asked.filter((channel) => channel === 'auth:logout').length, 1);

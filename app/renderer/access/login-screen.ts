@@ -23,7 +23,7 @@ export function initLoginScreen(needs: Needs): void {
       const missing = username ? 'auth-login-pass' : 'auth-login-user';
       return showError('Please enter your username and password.', missing);
     }
-    const answer = await needs.signIn(() => api.authLogin({ username, password }));
+    const answer = await needs.signIn(() => api.authLogin({ username, password }), username);
     if (!answer.ok) return showError(answer.error, 'auth-login-pass');
     const { session, dbAutoUnlock } = answer;
     setAuthResult(answer, dbAutoUnlock.error);

@@ -1,19 +1,28 @@
-import type { SessionEnd, SignedIn } from '../../src/shared/channels/access.ts';
-import type { Outcome } from '../../src/shared/channels/outcome.ts';
+import type { PublicSession, SessionEnd, SignedIn } from '../../src/shared/channels/access.ts';
+import type { Outcome, Refusal } from '../../src/shared/channels/outcome.ts';
+import type { EndedWork } from '../../src/shared/workstream/ended-work.ts';
 import type { PageContext } from '../page/context.ts';
+import { ask } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { keepFocus } from '../page/keep-focus.ts';
 import { perform } from '../page/operations.ts';
 import { listUnsaved, settleEdits } from '../page/pending-edits.ts';
 import { allowUnload } from '../page/refused-edits.ts';
-import { forgetSession, holdSession, onSessionStart, publishSession, sessionToken } from '../page/session.ts';
+import {
+  forgetSession,
+  heldUser,
+  holdSession,
+  onSessionStart,
+  publishSession,
+  sessionToken,
+} from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import type { AuthStartup } from './auth-startup.ts';
 import { showError, showScreen } from './auth-view.ts';
 import { askForRestart } from './restart-notice.ts';
 import { trackSessionActivity } from './session-activity.ts';
 
-type Context = Pick<PageContext, 'api' | 'showToast'>;
+type Context = Pick<PageContext, 'api' | 'showToast' | 'operations'>;
 
 const END_MESSAGES: Readonly<Record<SessionEnd, string>> = {
   inactive: 'Your session ended after 60 minutes of inactivity. Sign in to continue.',
@@ -30,13 +39,13 @@ const NOT_CLOSED = 'QEL could not safely close the case database. Restart QEL be
 export type SessionLife = ReturnType<typeof createSessionLife>;
 
 /** The life cycle of a session on this page: its start, opening the workspace, and the three ways it ends. */
-export function createSessionLife({ api, showToast }: Context, startup: AuthStartup) {
+export function createSessionLife({ api, showToast, operations }: Context, startup: AuthStartup) {
   /** Why the host couldn't open the case database with the passphrase that this device remembers. */
   let unlockError = '';
   let ending: Promise<void> | undefined;
   let stopTracking = () => {};
-  /** Of the session whose file work still runs while the workstation is locked. */
-  let leftToken = '';
+  /** The session whose file work still runs while the workstation is locked. */
+  let left: { readonly token: string; readonly name: string; readonly username: string } | null = null;
   /** A sign-in and the end of the session that was left take turns, so that neither meets the other half-way. */
   let turn: Promise<unknown> = Promise.resolve();
 
@@ -95,10 +104,10 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     return error;
   }
 
-  async function signOut(token = sessionToken()): Promise<string> {
+  async function signOut(token = sessionToken(), endedWork: readonly EndedWork[] = []): Promise<string> {
     if (!token) return NO_SESSION;
     try {
-      const answer = await api.authLogout(token);
+      const answer = await api.authLogout(token, endedWork);
       return answer.ok ? '' : answer.error || SIGN_OUT_FAILED;
     } catch (error) {
       return hostMessageOf(error) || SIGN_OUT_FAILED;
@@ -115,31 +124,56 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     return error;
   }
 
-  /** Signs a user in. Unless they return to the session that they have left, that session ends first. */
-  const signIn = <Answer extends Outcome<SignedIn>>(ask: () => Promise<Answer>): Promise<Answer> =>
+  /**
+   * Signs a user in. The session that was left ends first, unless its user returns to it: `returning` is the name of a
+   * user who can. Anyone else is asked before its work ends.
+   */
+  const signIn = <Answer extends Outcome<SignedIn>>(
+    request: () => Promise<Answer>,
+    returning = '',
+  ): Promise<Answer | Refusal> =>
     takeTurn(async () => {
-      const answer = await ask();
-      if (answer.ok && answer.hasReturned) leftToken = '';
-      else if (answer.ok) await endLeftSession();
+      if (left && left.username !== returning.toLowerCase() && !(await mayEndWork(left.name))) {
+        return { ok: false, error: `The work of ${left.name} goes on. You can sign in when it has ended.` };
+      }
+      const answer = await request();
+      if (answer.ok && answer.hasReturned) left = null;
+      else if (answer.ok) {
+        await endLeftSession(`Ended early, because ${answer.session.displayName} signed in at the computer.`);
+      }
       return answer;
     });
 
-  async function endLeftSession(): Promise<void> {
-    const token = leftToken;
-    leftToken = '';
-    if (token && (await signOut(token))) askForRestart(api, 'Session ended', NOT_CLOSED);
+  async function mayEndWork(name: string): Promise<boolean> {
+    const running = operations.listActive();
+    if (!running.length) return true; // Only a short request is still under way.
+    const question = {
+      title: `End the work of ${name}?`,
+      body: `Still running: ${running.join(', ')}. Signing in now ends it, and ${name} is told at the next sign-in.`,
+      tone: 'warning',
+      confirmLabel: 'End It and Sign In',
+    } as const;
+    return (await ask(question, () => true)) ?? false;
+  }
+
+  async function endLeftSession(endedBy?: string): Promise<void> {
+    const token = left?.token;
+    left = null;
+    if (token && (await signOut(token, operations.listUnseen(endedBy)))) {
+      askForRestart(api, 'Session ended', NOT_CLOSED);
+    }
   }
 
   /** The page gives the session up at once. The host ends it when the requests under way have been answered. */
-  async function leaveSession(): Promise<void> {
-    const token = sessionToken();
-    leftToken = token;
+  async function leaveSession({ username, displayName }: PublicSession): Promise<void> {
+    const leaving = { token: sessionToken(), username: username.toLowerCase(), name: displayName };
+    left = leaving;
     clearAuthResult();
     showScreen('login');
     showError(LOCKED);
-    await api.authLeave(token).catch(() => {}); // What went wrong shows when the session is ended.
+    await api.authLeave(leaving.token).catch(() => {}); // What went wrong shows when the session is ended.
     await takeTurn(async () => {
-      if (leftToken === token) await endLeftSession();
+      if (left === leaving) await endLeftSession();
     });
   }
 
@@ -162,8 +196,9 @@ export function createSessionLife({ api, showToast }: Context, startup: AuthStar
     startup.invalidateSession();
     stopTracking();
     if (reason === 'workstation_locked') await settleEdits().catch(() => {});
-    if (!sessionToken()) return; // The user has signed out meanwhile.
-    if (reason === 'workstation_locked') return void leaveSession();
+    const user = heldUser();
+    if (!user) return; // The user has signed out meanwhile.
+    if (reason === 'workstation_locked') return void leaveSession(user);
     const answer = await api.authGetSession().catch(() => null);
     const hostsReason = answer?.ok === false && answer.reason;
     const isSafe = (await signOut()) === '';

@@ -15,6 +15,8 @@ const otherUser = createEvent();
 
 /** The signed-in user; null until the sign-in screens are done. */
 export const currentSession = (): PublicSession | null => (isPublished && held ? held.session : null);
+/** The same, also while the sign-in screens are still open. */
+export const heldUser = (): PublicSession | null => held?.session ?? null;
 export const currentRole = (): Role | undefined => readRole(currentSession()?.role ?? '');
 /** The acting user's name, as records and the page show it. */
 export const getCurrentUser = (): string => currentSession()?.displayName || 'User';

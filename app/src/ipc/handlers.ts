@@ -116,6 +116,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     authAudit,
     pendingChecks: sessionHooks.pendingChecks,
     signedOutHooks: sessionHooks.signedOutHooks,
+    keepEndedWork: (...ended) => caseDb.ensureDb().keepEndedWork(...ended),
     lockCaseDatabaseForLogout: () => closeAndLockCaseDb(caseDb.closeLiveCaseDb, 'sign-out'),
   });
 

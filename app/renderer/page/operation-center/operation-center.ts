@@ -26,7 +26,7 @@ const operations = createOperations({
   },
 });
 const { begin, beginDeferred, activate, step, attachFileJob, complete, fail, cancel } = operations;
-const { listActive, showEndedWork } = operations;
+const { listActive, listUnseen, showEndedWork } = operations;
 
 /** The page's one place where long work shows its progress. None of its members ever throws. */
 export const qelOperations = Object.freeze({
@@ -38,6 +38,8 @@ export const qelOperations = Object.freeze({
   complete,
   fail,
   cancel,
+  listActive,
+  listUnseen,
   showEndedWork,
 
   init(context: Pick<PageContext, 'api'>): void {

@@ -163,7 +163,7 @@ describe('operations', () => {
     const { begin, complete, fail, close, shown, titles, listActive, signIn, signOut } = startOperations();
     const ids = ['a', 'b', 'c', 'd', 'e'].map((title) => begin({ title }));
     signOut();
-    assert.deepEqual([titles(), listActive()], [[], []]);
+    assert.deepEqual([titles(), listActive()], [[], ['a', 'b', 'c', 'd', 'e']]);
     for (const id of ids.slice(0, 3)) complete(id, 'Saved');
     fail(ids[3] ?? '');
     mock.timers.tick(3_600_000);
@@ -174,6 +174,42 @@ describe('operations', () => {
     assert.deepEqual([titles(), shown().isOpen], [['a', 'b', 'c', 'd'], true]);
     close(ids[0] ?? '');
     assert.deepEqual(titles(), ['b', 'c', 'd']);
+  });
+
+  test('what its user has not seen is kept by the host, and shown once, wherever they return', () => {
+    const here = startOperations();
+    const [importing = '', exporting = '', printing = ''] = ['Import', 'Export', 'Print'].map((title) =>
+      here.begin({ title }),
+    );
+    here.complete(printing, 'Saved');
+    here.signOut();
+    here.step(importing, { currentStep: 'Copying files (6 of 40)' });
+    here.fail(exporting, 'Disk full', { details: ['D:'] });
+    const failed = {
+      operationId: exporting,
+      title: 'Export',
+      hasFailed: true,
+      outcome: 'Disk full',
+      details: ['D:'],
+    };
+    assert.deepEqual(here.listUnseen(), [failed]);
+    const ended = here.listUnseen('Ben signed in.');
+    const cutOff = { ...failed, operationId: importing, title: 'Import', outcome: 'Ben signed in.' };
+    assert.deepEqual(ended, [{ ...cutOff, details: ['Last step: Copying files (6 of 40)'] }, failed]);
+
+    here.signIn();
+    here.showEndedWork(ended);
+    assert.deepEqual(here.titles(), ['Import', 'Export', 'Print']);
+    const there = startOperations();
+    there.showEndedWork(ended);
+    mock.timers.tick(3_600_000);
+    assert.deepEqual(
+      there.shown().operations.map(({ title, status, currentStep }) => [title, status, currentStep]),
+      [
+        ['Import', 'error', 'Ben signed in.'],
+        ['Export', 'error', 'Disk full'],
+      ],
+    );
   });
 
   test('deferred work shows when something happens, and leaves no trace if nothing does', () => {

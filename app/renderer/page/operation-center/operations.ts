@@ -256,8 +256,23 @@ export function createOperations({ draw, isWatched, cancelFileJob, confirmCancel
     setOpen,
     toggleMinimized: (id: string): void => change(id, { isMinimized: !operations.get(id)?.isMinimized }),
     runResultAction: (id: string): unknown => operations.get(id)?.resultAction?.run(),
-    /** The titles of what runs now. */
-    listActive: (): string[] => visible().flatMap(({ status, title }) => (status === 'active' ? title : [])),
+    /** The titles of what runs now, also while nobody is signed in. */
+    listActive: (): string[] =>
+      all()
+        .filter(isRunning)
+        .map(({ title }) => title),
+    /** What the user has yet to see of their work. With `endedBy`, what still runs ends for that reason. */
+    listUnseen: (endedBy = ''): EndedWork[] =>
+      all()
+        .filter((one) => one.isUnseen || (endedBy && isRunning(one)))
+        .map(({ id, title, status, currentStep, details }) => ({
+          operationId: id,
+          title,
+          hasFailed: status !== 'success',
+          ...(status === 'active'
+            ? { outcome: endedBy, details: [`Last step: ${currentStep}`] }
+            : { outcome: currentStep, details }),
+        })),
     /** Shows what the host has kept for the user, unless this page still has it. It stays until they close it. */
     showEndedWork(work: readonly EndedWork[]): void {
       for (const { operationId, title, hasFailed, outcome, details } of work) {
@@ -286,6 +301,8 @@ const withVisibleControls = (operation: Operation): Operation => ({
   currentStep: showHiddenControls(operation.currentStep),
   details: operation.details.map(showHiddenControls),
 });
+
+const isRunning = ({ status, isVisible }: Operation): boolean => status === 'active' && isVisible;
 
 const needsAttention = ({ status, isUnseen }: Operation): boolean =>
   status === 'active' || status === 'error' || isUnseen;

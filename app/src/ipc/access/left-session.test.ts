@@ -103,7 +103,7 @@ test('work under way outlives a lock, and its user returns to it', async () => {
 
 test('a sign-out cancels file work, and closes the database only when it has recorded its end', async () => {
   const steps: string[] = [];
-  const { ask, ada: token, request, end } = await openImport(() => steps.push('closed'));
+  const { ask, ada: token, request, end, audit } = await openImport(() => steps.push('closed'));
   steps.length = 0;
   const exporting = request(() =>
     runAbortableFileOperation(
@@ -117,6 +117,10 @@ test('a sign-out cancels file work, and closes the database only when it has rec
   );
   await ask('auth:logout', { token });
   assert.deepEqual(steps, ['FILE_JOB_CANCELED', 'closed']);
+  assert.equal(
+    audit().at(-2),
+    'Warning ada: File work ended by a sign-out: Copying files, Exporting the case package',
+  );
   await exporting;
   end();
 });

@@ -2,6 +2,7 @@ import { accessChannels, type FirstSignIn } from '../../shared/channels/access.t
 import type { Outcome } from '../../shared/channels/outcome.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { readText } from '../../shared/values/read.ts';
+import { readEndedWork } from '../../shared/workstream/ended-work.ts';
 import { leaveSession } from '../../utils/files/index.ts';
 import {
   readDisplayName,
@@ -108,6 +109,7 @@ export function attachSignInHandlers(attach: AttachSignInHandlers, needs: AuthHa
       return { ok: true };
     },
 
-    'auth:logout': (_payload, { token }) => performAuthenticatedLogout(needs, token),
+    'auth:logout': ({ endedWork }, { token }) =>
+      performAuthenticatedLogout(needs, token, readEndedWork(endedWork)),
   });
 }

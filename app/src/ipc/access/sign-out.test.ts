@@ -27,11 +27,13 @@ test('a sign-out ends the pending checks, closes the workspace and then the sess
     audit,
   } = await openStaffedHost({
     pendingChecks,
+    keepEndedWork: (actor, [work]) => work && steps.push(`${actor}: ${work.title}`),
     lockCaseDatabaseForLogout: () => steps.push('closed'),
     signedOutHooks: [() => assert.fail('a broken hook'), () => steps.push('forgotten')],
   });
   steps.length = 0;
-  assert.deepEqual(await ask('auth:logout', { token }), { ok: true });
+  assert.deepEqual(await ask('auth:logout', { token, endedWork: [{ title: 'Import' }] }), { ok: true });
+  assert.deepEqual(steps.splice(1, 1), ['ada: Import']);
   assert.deepEqual(steps, ['ada', 'closed', 'forgotten']);
   assert.equal(audit().at(-1), 'Info ada: User sign-out requested');
   assert.deepEqual(await ask('auth:getSession', { token }), { ok: false });

@@ -33,6 +33,7 @@ export function openHost(given: Partial<AuthHandlerNeeds> = {}) {
       isCorruptDbRecoveryPending,
     }),
     pendingChecks: [],
+    keepEndedWork: () => {},
     lockCaseDatabaseForLogout: () => {},
     signedOutHooks: [],
     ...given,

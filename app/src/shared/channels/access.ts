@@ -1,4 +1,5 @@
 import type { CaseDbEncryptionStatus } from '../backup/encryption.ts';
+import type { EndedWork } from '../workstream/ended-work.ts';
 import { answers, asGiven, channel, nothing } from './define.ts';
 import type { Outcome, Refusal } from './outcome.ts';
 
@@ -136,7 +137,8 @@ export const accessChannels = {
   authLogout: channel(
     'auth:logout',
     'sign-in',
-    ofToken,
+    /** The host keeps how the user's work has ended until they return. */
+    (token: string, endedWork: readonly EndedWork[] = []) => ({ token, endedWork }),
     answers<
       { readonly ok: true; readonly alreadySignedOut?: true } | (Refusal & { readonly code: string })
     >(),

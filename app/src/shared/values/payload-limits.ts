@@ -75,6 +75,8 @@ const LIST_LIMITS = new Map(
     filters: MAX_ENTRIES,
     extensions: MAX_ENTRIES,
     properties: MAX_ENTRIES,
+    endedWork: MAX_ENTRIES,
+    details: MAX_ENTRIES,
   } satisfies Record<Exclude<ListField, (typeof FILE_FIELDS)[number]>, number> & Record<string, number>),
 );
 

@@ -5,6 +5,7 @@
  */
 import { accessByChannel } from '../../shared/channels/index.ts';
 import { QelError } from '../../shared/errors.ts';
+import { FILE_JOB_WORDS } from '../../shared/file-job-words.ts';
 import type { SessionRecord } from '../../shared/session.ts';
 import { withTimeout } from '../flow.ts';
 import { type FileJobAuthority, getFileJobAuthority, runWithFileJobAuthority } from './file-job-authority.ts';
@@ -59,13 +60,21 @@ export function returnToSession(session: SessionRecord): void {
   left.delete(session);
 }
 
-/** Cancels the session's file jobs, and gives their requests the time to record how far they have come. */
-export async function stopFileWork(session: SessionRecord): Promise<void> {
-  const stopped = new Set(cancelFileJobsOf(session).map(({ questions }) => questions));
+/**
+ * Cancels the session's file jobs, and gives their requests the time to record how far they have come. Returns what each
+ * of these requests was doing, in words.
+ */
+export async function stopFileWork(session: SessionRecord): Promise<string[]> {
+  const stopped = new Map<object, string>();
+  for (const { authority, type } of cancelFileJobsOf(session)) {
+    // The first job of a request is the whole; its later ones are steps of that.
+    if (!stopped.has(authority.questions)) stopped.set(authority.questions, FILE_JOB_WORDS[type]);
+  }
   const answers = requestsOf(session).flatMap(([{ questions }, answer]) =>
     stopped.has(questions) ? answer : [],
   );
   await withTimeout(Promise.allSettled(answers), STOP_LIMIT_MS).catch(() => {});
+  return [...stopped.values()];
 }
 
 /**

@@ -29,7 +29,7 @@ export interface ActiveJob {
 interface Entry {
   readonly job: ActiveJob;
   readonly announce: (report: Report) => void;
-  readonly type: string;
+  readonly type: FileJobType | FileOperationType;
 }
 
 const log = logFor('file-jobs');
@@ -147,11 +147,13 @@ export function cancelFileJob(jobId: string): boolean {
   return entry !== undefined && canCancelFileJob(entry.job.authority) && cancel(entry);
 }
 
-/** Cancels every file job of the session. Returns the authorities of the jobs that it has stopped. */
-export const cancelFileJobsOf = (session: SessionRecord): FileJobAuthority[] =>
+/** Cancels every file job of the session. Returns the jobs that it has stopped, in the order in which they began. */
+export const cancelFileJobsOf = (
+  session: SessionRecord,
+): { readonly authority: FileJobAuthority; readonly type: Entry['type'] }[] =>
   [...active.values()].flatMap((entry) => {
     const { authority } = entry.job;
-    return authority?.session === session && cancel(entry) ? authority : [];
+    return authority?.session === session && cancel(entry) ? { authority, type: entry.type } : [];
   });
 
 function cancel({ job, announce, type }: Entry): boolean {
