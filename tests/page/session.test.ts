@@ -251,6 +251,89 @@ test('a password that can no longer be changed leads back to the sign-in', async
   assert.equal(await messageOn(page), INACTIVE);
 });
 
+test('a lock closes the screen for a new password, and forgets what was typed', async (t) => {
+  const answers = openWorkspace({ 'auth:login': () => signedIn({ requirePasswordChange: true }) });
+  const { page, notify, asked } = await openPageWith(t, answers);
+  const change = Promise.withResolvers<object>();
+  answers['auth:changePassword'] = () => change.promise;
+  const enter = async () => {
+    await page.type('#auth-login-user', USER.username);
+    await page.type('#auth-login-pass', USER.password);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('#auth-screen-changepw:not([hidden])');
+  };
+  await enter();
+  await page.type('#auth-cpw-new', 'difference');
+  await page.type('#auth-cpw-confirm', 'difference');
+  await page.keyboard.press('Enter');
+  await notify('auth:workstationLocked', undefined);
+  await page.waitForSelector('#auth-screen-login:not([hidden])');
+  change.resolve({ ok: true });
+  await settled(page);
+  assert.equal(asked.includes('qel:bootstrap'), false, 'the change that was under way opens nothing');
+  assert.equal(await page.$eval('#auth-cpw-new', (field) => (field as HTMLInputElement).value), '');
+
+  // A sign-in that is under way when the lock comes ends, too.
+  const login = Promise.withResolvers<object>();
+  answers['auth:login'] = () => login.promise;
+  await page.type('#auth-login-pass', USER.password);
+  await page.keyboard.press('Enter');
+  await notify('auth:workstationLocked', undefined);
+  login.resolve(signedIn());
+  assert.match(await messageOn(page), /was locked with Windows/);
+  await settled(page);
+  assert.equal(
+    await page.$eval('#auth-overlay', (overlay) => overlay.className.includes('is-leaving')),
+    false,
+  );
+});
+
+for (const isReplaced of [false, true]) {
+  const end = isReplaced ? 'replaces them at another computer' : 'confirms them';
+  test(`recovery codes that a lock has hidden are shown again until their user ${end}`, async (t) => {
+    const codes = ['3F9A-0000-0000-0000'];
+    let madeAt = '2026-01-01T00:00:00.000Z';
+    const { page, notify } = await openPageWith(
+      t,
+      openWorkspace({
+        'auth:status': () => ({ state: 'first_run' }),
+        'auth:setup': () => ({ ...signedIn(), recoveryCodes: codes }),
+        'auth:recoveryCodeCount': () => ({ ok: true, count: codes.length, madeAt, required: false }),
+      }),
+    );
+    await page.waitForSelector('#auth-screen-setup:not([hidden])');
+    await page.type('#auth-setup-user', USER.username);
+    await page.type('#auth-setup-display', USER.displayName);
+    await page.type('#auth-setup-pass', USER.password);
+    await page.type('#auth-setup-confirm', USER.password);
+    await page.keyboard.press('Enter');
+    const shownCodes = async () => {
+      await page.waitForSelector('#auth-screen-codes:not([hidden])');
+      return page.$$eval('#auth-codes-grid li', (all) => all.map(({ textContent }) => textContent));
+    };
+    const lockAndReturn = async () => {
+      await notify('auth:workstationLocked', undefined);
+      await messageOn(page);
+      assert.equal(await page.$('#auth-codes-grid li'), null);
+      await page.click('#auth-login-user', { count: 3 });
+      await page.keyboard.type(USER.username);
+      await page.type('#auth-login-pass', USER.password);
+      await page.keyboard.press('Enter');
+    };
+    assert.deepEqual(await shownCodes(), codes);
+    await lockAndReturn();
+    assert.deepEqual(await shownCodes(), codes);
+
+    if (isReplaced) madeAt = '9999-01-01T00:00:00.000Z';
+    else {
+      await page.click('#auth-codes-done');
+      await page.waitForSelector('#auth-overlay.is-leaving');
+    }
+    await lockAndReturn();
+    await page.waitForSelector('#auth-overlay.is-leaving');
+  });
+}
+
 test('a password that is typed before the page is ready does not go on in the visible field', async (t) => {
   const { page } = await openPageWith(t, openWorkspace());
   await page.evaluateOnNewDocument(() => {

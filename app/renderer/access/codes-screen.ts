@@ -1,11 +1,12 @@
 import type { RecoveryCodes } from '../../src/shared/channels/access.ts';
 import type { Outcome } from '../../src/shared/channels/outcome.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
+import { isoNow } from '../../src/shared/values/time.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { provide } from '../page/operations.ts';
-import { onSessionEnd, sessionToken, updateSession } from '../page/session.ts';
+import { followSession, heldUser, onSessionEnd, sessionToken, updateSession } from '../page/session.ts';
 import { hideOverlay, runAction, showError, showScreen, showSuccess } from './auth-view.ts';
 import type { SessionLife } from './session-life.ts';
 
@@ -21,6 +22,13 @@ type Purpose =
   | { readonly kind: 'renew'; readonly password: string }
   | (RecoveryCodes & { readonly kind: 'save'; readonly isSettings: boolean });
 
+interface Unconfirmed {
+  readonly username: string | undefined;
+  readonly made: RecoveryCodes;
+  /** When the page got them. */
+  readonly at: string;
+}
+
 const FAILED = 'Could not generate recovery codes. Try again.';
 
 type Needs = Pick<PageContext, 'api'> & Pick<SessionLife, 'afterAuthSuccess' | 'endIfGone'>;
@@ -28,6 +36,8 @@ type Needs = Pick<PageContext, 'api'> & Pick<SessionLife, 'afterAuthSuccess' | '
 /** The one place where recovery codes can be read. The host keeps only their hashes. */
 export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
   let purpose: Purpose | null = null;
+  /** What its user has yet to confirm. A lock hides the codes, and the host can't tell them again. */
+  let unconfirmed: Unconfirmed | null = null;
   let isAskedBySettings = false;
 
   function setPurpose(next: Purpose | null): void {
@@ -41,12 +51,39 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
   }
 
   function showRecoveryCodes(made: RecoveryCodes, isSettings = false): void {
+    unconfirmed = { username: heldUser()?.username, made, at: isoNow() };
     setPurpose({ kind: 'save', ...made, isSettings });
     showScreen('codes');
   }
 
+  /**
+   * Shows the user the codes that they couldn't confirm before the workstation was locked. Returns false if there are
+   * none, or if they have been used or replaced since, perhaps at another computer.
+   */
+  async function showUnconfirmedCodes(): Promise<boolean> {
+    if (!unconfirmed || unconfirmed.username !== heldUser()?.username) return false;
+    const { made, at } = unconfirmed;
+    const isSameSession = followSession();
+    const answer = await api.authRecoveryCount(sessionToken());
+    if (!isSameSession()) return true; // Locked again: there is nothing more to show.
+    if (answer.ok && answer.count === made.codes.length && answer.madeAt <= at) showRecoveryCodes(made);
+    else unconfirmed = null;
+    return unconfirmed !== null;
+  }
+
+  /** Makes a new set. If the session has ended meanwhile, its codes wait for the user's return, and it returns null. */
+  async function makeCodes(password: string): Promise<Outcome<RecoveryCodes> | null> {
+    const username = heldUser()?.username;
+    const isSameSession = followSession();
+    const answer = await api.authGenerateRecovery(sessionToken(), password);
+    if (isSameSession()) return answer;
+    if (answer.ok) unconfirmed = { username, made: answer, at: isoNow() };
+    return null;
+  }
+
   async function offerRecoveryRenewal(password: string): Promise<void> {
     const offer: Purpose = { kind: 'renew', password };
+    if (unconfirmed?.username === heldUser()?.username) unconfirmed = null; // One of them may have been used since.
     setPurpose(offer);
     el('auth-codes-skip').hidden = true;
     el('auth-codes-renew-message').textContent =
@@ -70,13 +107,16 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
 
   async function generate(): Promise<void> {
     if (purpose?.kind !== 'renew') return;
-    const answer = await api.authGenerateRecovery(sessionToken(), purpose.password);
-    if (answer.ok) showRecoveryCodes(answer);
-    else if (!(await endIfGone())) showError(FAILED);
+    const answer = await makeCodes(purpose.password);
+    if (answer?.ok) showRecoveryCodes(answer);
+    else if (answer && !(await endIfGone())) showError(FAILED);
   }
 
   async function skip(): Promise<void> {
-    if (await countUnused()) {
+    const offer = purpose;
+    const count = await countUnused();
+    if (purpose !== offer) return;
+    if (count) {
       if (await afterAuthSuccess()) setPurpose(null);
       return;
     }
@@ -85,11 +125,15 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
   }
 
   async function finish(): Promise<void> {
-    if (purpose?.kind !== 'save') return;
-    const { generation, ...saved } = purpose;
+    const shown = purpose;
+    if (shown?.kind !== 'save') return;
+    const { generation, ...saved } = shown;
     if (generation) {
       const answer = await api.authAcknowledgeRecovery(sessionToken(), generation);
+      if (answer.ok) unconfirmed = null;
+      if (purpose !== shown) return;
       if (!answer.ok) {
+        unconfirmed = null; // The next sign-in leads to a new set.
         if (await endIfGone()) return;
         return showError(
           'Could not confirm your saved recovery codes. Try again or sign in again to generate a new set.',
@@ -98,6 +142,7 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
       purpose = saved; // The codes are acknowledged: another press only retries opening the workspace.
       updateSession({ requireRecoveryRenewal: false });
     }
+    unconfirmed = null;
     if (saved.isSettings) {
       setPurpose(null);
       hideOverlay();
@@ -120,14 +165,13 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
 
   async function generateRecoveryFromSettings(currentPassword: string): Promise<Outcome> {
     const refuse = (error: string) => ({ ok: false, error }) as const;
-    const token = sessionToken();
-    if (!token) return refuse('Sign in again to generate recovery codes.');
+    if (!sessionToken()) return refuse('Sign in again to generate recovery codes.');
     if (!currentPassword) return refuse('Enter your current password.');
     if (isAskedBySettings || purpose) return refuse('Finish the current recovery-code action first.');
     isAskedBySettings = true;
     try {
-      const answer = await api.authGenerateRecovery(token, currentPassword);
-      if (sessionToken() !== token) return refuse('Your session changed. Sign in again.');
+      const answer = await makeCodes(currentPassword);
+      if (!answer) return refuse('Your session changed. Sign in again.');
       if (!answer.ok) return answer;
       showRecoveryCodes(answer, true);
       return { ok: true };
@@ -164,7 +208,7 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
         text: recoveryCodesText(shownCodes()),
       }),
   });
-  return { showRecoveryCodes, offerRecoveryRenewal };
+  return { showRecoveryCodes, showUnconfirmedCodes, offerRecoveryRenewal };
 }
 
 const recoveryCodesText = (codes: readonly string[]): string =>

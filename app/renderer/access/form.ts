@@ -12,6 +12,12 @@ export function emptyFields(...ids: readonly string[]): void {
   }
 }
 
+/** For a lock: nobody shall go on with what another has typed. */
+export function emptySecrets(): void {
+  const fields = el('auth-overlay').querySelectorAll('[type="password"], #auth-rec-code');
+  emptyFields(...[...fields].map(({ id }) => id));
+}
+
 /** Returns the new password, or shows what is wrong with it and returns undefined. */
 export function readNewPassword(fieldId: string, confirmationId: string): string | undefined {
   const password = typedIn(fieldId);

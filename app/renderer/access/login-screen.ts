@@ -9,12 +9,14 @@ interface Needs
   extends Pick<PageContext, 'api' | 'state'>,
     Pick<SessionLife, 'signIn' | 'setAuthResult' | 'afterAuthSuccess'> {
   readonly offerRecoveryRenewal: (password: string) => Promise<void>;
+  readonly showUnconfirmedCodes: () => Promise<boolean>;
   readonly askForNewPassword: (reason: string, thenRenewsCodes: boolean) => void;
 }
 
 /** Two ways to sign in: with the password, or with one of the recovery codes. */
 export function initLoginScreen(needs: Needs): void {
-  const { api, state, setAuthResult, afterAuthSuccess, offerRecoveryRenewal, askForNewPassword } = needs;
+  const { api, state, setAuthResult, afterAuthSuccess } = needs;
+  const { offerRecoveryRenewal, showUnconfirmedCodes, askForNewPassword } = needs;
 
   async function signInWithPassword(): Promise<void> {
     const username = typedIn('auth-login-user').trim();
@@ -36,10 +38,8 @@ export function initLoginScreen(needs: Needs): void {
           : 'Your password has been reset. Please set a new password to continue.',
         session.requireRecoveryRenewal,
       );
-    } else if (session.requireRecoveryRenewal) {
-      await offerRecoveryRenewal(password);
-    } else {
-      await afterAuthSuccess();
+    } else if (!(await showUnconfirmedCodes())) {
+      await (session.requireRecoveryRenewal ? offerRecoveryRenewal(password) : afterAuthSuccess());
     }
   }
 

@@ -3,7 +3,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { rememberFirstAdministrator } from '../page/first-administrator.ts';
 import { onMarkup } from '../page/markup.ts';
-import { updateSession } from '../page/session.ts';
+import { followSession, updateSession } from '../page/session.ts';
 import { runAction, showError, showScreen, showSuccess } from './auth-view.ts';
 import { emptyFields, readNewPassword, typedIn } from './form.ts';
 import { updatePasswordStrength } from './password-strength.ts';
@@ -11,9 +11,10 @@ import type { SessionLife } from './session-life.ts';
 
 interface Needs
   extends Pick<PageContext, 'api'>,
-    Pick<SessionLife, 'setAuthResult' | 'afterAuthSuccess' | 'endIfGone'> {
+    Pick<SessionLife, 'signIn' | 'setAuthResult' | 'afterAuthSuccess' | 'endIfGone'> {
   readonly showRecoveryCodes: (made: RecoveryCodes) => void;
   readonly offerRecoveryRenewal: (password: string) => Promise<void>;
+  readonly showUnconfirmedCodes: () => Promise<boolean>;
 }
 
 /** Long enough to read that the password has changed. */
@@ -21,7 +22,8 @@ const SUCCESS_MS = 900;
 
 /** The screens that set a password: first-run set-up, and a forced change at sign-in. */
 export function initNewPasswordScreens(needs: Needs) {
-  const { api, setAuthResult, afterAuthSuccess, endIfGone, showRecoveryCodes, offerRecoveryRenewal } = needs;
+  const { api, signIn, setAuthResult, afterAuthSuccess, endIfGone } = needs;
+  const { showRecoveryCodes, offerRecoveryRenewal, showUnconfirmedCodes } = needs;
   let renewsCodes = false;
 
   async function setUp(): Promise<void> {
@@ -31,7 +33,7 @@ export function initNewPasswordScreens(needs: Needs) {
     if (!displayName) return showError('Display name is required.', 'auth-setup-display');
     const password = readNewPassword('auth-setup-pass', 'auth-setup-confirm');
     if (!password) return;
-    const answer = await api.authSetup({ username, displayName, password });
+    const answer = await signIn(() => api.authSetup({ username, displayName, password }));
     if (!answer.ok) {
       // Another workstation may have finished set-up first, or only the sign-in after set-up failed.
       if ((await api.authStatus()).state === 'needs_login') {
@@ -49,14 +51,17 @@ export function initNewPasswordScreens(needs: Needs) {
   async function changePassword(): Promise<void> {
     const newPassword = readNewPassword('auth-cpw-new', 'auth-cpw-confirm');
     if (!newPassword) return;
+    const isSameSession = followSession(); // A lock ends it, and someone else may be at the computer.
     const answer = await api.authChangePassword({ newPassword });
+    if (!isSameSession()) return;
     if (!answer.ok) return (await endIfGone()) ? undefined : showError(answer.error);
     updateSession({ requirePasswordChange: false, isFirstLogin: false });
     emptyFields('auth-cpw-new', 'auth-cpw-confirm');
     if (renewsCodes) return offerRecoveryRenewal(newPassword);
+    if (await showUnconfirmedCodes()) return;
     showSuccess('Password updated! Loading the application...');
     await new Promise((resolve) => setTimeout(resolve, SUCCESS_MS));
-    await afterAuthSuccess();
+    if (isSameSession()) await afterAuthSuccess();
   }
 
   onMarkup('data-qel-action', {

@@ -19,6 +19,7 @@ import {
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import type { AuthStartup } from './auth-startup.ts';
 import { showError, showScreen } from './auth-view.ts';
+import { emptySecrets } from './form.ts';
 import { askForRestart } from './restart-notice.ts';
 import { trackSessionActivity } from './session-activity.ts';
 
@@ -46,6 +47,8 @@ export function createSessionLife({ api, showToast, operations }: Context, start
   let stopTracking = () => {};
   /** The session whose file work still runs while the workstation is locked. */
   let left: { readonly token: string; readonly name: string; readonly username: string } | null = null;
+  /** Counts the locks: what was asked for before one is not carried out after it. */
+  let locks = 0;
   /** A sign-in and the end of the session that was left take turns, so that neither meets the other half-way. */
   let turn: Promise<unknown> = Promise.resolve();
 
@@ -133,9 +136,11 @@ export function createSessionLife({ api, showToast, operations }: Context, start
     returning = '',
   ): Promise<Answer | Refusal> =>
     takeTurn(async () => {
+      const locksBefore = locks;
       if (left && left.username !== returning.toLowerCase() && !(await mayEndWork(left.name))) {
         return { ok: false, error: `The work of ${left.name} goes on. You can sign in when it has ended.` };
       }
+      if (locks !== locksBefore) return { ok: false, error: LOCKED };
       const answer = await request();
       if (answer.ok && answer.hasReturned) left = null;
       else if (answer.ok) {
@@ -175,6 +180,14 @@ export function createSessionLife({ api, showToast, operations }: Context, start
     await takeTurn(async () => {
       if (left === leaving) await endLeftSession();
     });
+  }
+
+  /** Whoever comes next finds the sign-in screen, and nothing that another has typed there. */
+  async function lock(): Promise<void> {
+    locks += 1;
+    emptySecrets();
+    if (!sessionToken()) await turn; // A sign-in may be under way.
+    if (sessionToken()) await endInactiveSession('workstation_locked');
   }
 
   /** Call after a refused request. Returns true if the host had ended the session. */
@@ -236,7 +249,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
     afterAuthSuccess,
     returnToSignIn,
     endIfGone,
-    endInactiveSession,
+    lock,
     qelLogout,
   };
 }

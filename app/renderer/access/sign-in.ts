@@ -3,7 +3,6 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { perform } from '../page/operations.ts';
-import { currentSession } from '../page/session.ts';
 import { bootstrap } from '../page/workspace.ts';
 import { createAuthStartup } from './auth-startup.ts';
 import { hideOverlay, setStartupPhase, showScreen } from './auth-view.ts';
@@ -39,9 +38,7 @@ export function startSignIn(context: Context): void {
   initLoginScreen({ ...needs, ...codes, ...passwords });
   initUnlockScreen(needs);
 
-  api.onWorkstationLocked(() => {
-    if (currentSession()) void life.endInactiveSession('workstation_locked');
-  });
+  api.onWorkstationLocked(life.lock);
   onMarkup('data-qel-action', { logout: life.qelLogout });
   onMarkup('data-qel-keydown', { 'auth-enter': goOnWithEnter });
   void showFirstScreen(api);

@@ -3,7 +3,7 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
-import { currentRole } from '../page/session.ts';
+import { currentRole, followSession } from '../page/session.ts';
 import type { AuthStartup, LockedDatabase, StartupOutcome } from './auth-startup.ts';
 import { runAction, showError, showScreen } from './auth-view.ts';
 import { emptyFields, typedIn } from './form.ts';
@@ -110,7 +110,9 @@ export function initUnlockScreen(needs: Needs): void {
   async function unlock(): Promise<void> {
     const passphrase = readPassphrase();
     if (!passphrase) return;
+    const isSameSession = followSession();
     const answer = await api.dbUnlockEncryption(passphrase);
+    if (!isSameSession()) return;
     if (!answer.ok) return showError(answer.error, 'auth-dbunlock-pass');
 
     const { checked, disabled } = el<HTMLInputElement>('auth-dbunlock-remember');

@@ -309,7 +309,9 @@ describe('a session that is held', () => {
         refused('Current recovery codes must be acknowledged.'),
       );
     }
-    assert.deepEqual(await ask('auth:recoveryCodeCount', { token }), { ok: true, count: 5, required: true });
+    const { madeAt, ...unused } = await ask('auth:recoveryCodeCount', { token });
+    assert.deepEqual(unused, { ok: true, count: 5, required: true });
+    assert.ok(Date.now() - Date.parse(madeAt) < 60_000);
     assert.deepEqual(await acknowledge(current.generation), { ok: true });
     assert.equal((await ask('auth:listUsers', { token })).ok, true);
     assert.equal('generation' in (await renew()), false);

@@ -83,7 +83,12 @@ export function attachOwnAccountHandlers(
 
     'auth:recoveryCodeCount': (_payload, { token }) => {
       const { userId, requireRecoveryRenewal } = authDb.requireSession(token);
-      return { ok: true, count: authDb.getRecoveryCodeCount(userId), required: requireRecoveryRenewal };
+      return {
+        ok: true,
+        count: authDb.getRecoveryCodeCount(userId),
+        madeAt: authDb.getRecoveryCodesMadeAt(userId),
+        required: requireRecoveryRenewal,
+      };
     },
 
     'auth:acknowledgeRecovery': (payload, { token }) => {

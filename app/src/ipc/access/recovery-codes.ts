@@ -23,6 +23,8 @@ export interface RecoveryCodeRules {
   /** Replaces the unused codes. Refuses when the password has changed since the given version. */
   generateRecoveryCodesForUser(userId: number, credentialVersion?: number): Promise<RecoveryCodes>;
   getRecoveryCodeCount(userId: number): number;
+  /** When the user's present set was made; '' if none of it is left. */
+  getRecoveryCodesMadeAt(userId: number): string;
   verifyRecoveryCode(username: string, code: string): Promise<Outcome<SignedIn>>;
   acknowledgeRecoveryCodes(token: string, generation: string): void;
 }
@@ -77,6 +79,8 @@ export function createRecoveryCodeRules(
     },
 
     getRecoveryCodeCount: (userId) => userFile.requireUsers().stmtListUnusedCodes.all(userId).length,
+    getRecoveryCodesMadeAt: (userId) =>
+      userFile.requireUsers().stmtListUnusedCodes.get(userId)?.created_at ?? '',
 
     verifyRecoveryCode(givenName, code) {
       const username = normalizeUsername(givenName);

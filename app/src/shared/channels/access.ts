@@ -191,7 +191,7 @@ export const accessChannels = {
     'auth:recoveryCodeCount',
     'sign-in',
     ofToken,
-    answers<Outcome<{ readonly count: number; readonly required: boolean }>>(),
+    answers<Outcome<{ readonly count: number; readonly madeAt: string; readonly required: boolean }>>(),
   ),
   authListUsers: channel(
     'auth:listUsers',
