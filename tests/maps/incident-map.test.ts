@@ -176,6 +176,33 @@ describe('the Incident Map', () => {
     assert.ok((await picture()) === unselected, 'The pin still looks selected.');
   });
 
+  test('the map moves as far as the pointer, also where its ground is drawn slowly', async (t) => {
+    const { lat, lng } = MAP_DEFAULT_VIEW;
+    const map = await openIncidentMap(t, {
+      prepare: (db) => db.addMapItem(1, { label: 'Door', lat, lng }, 'Ada'),
+    });
+    const { page } = map;
+    const { width, height } = await page.$eval('#maps-items', (one) => one.getBoundingClientRect().toJSON());
+    await map.choose('pan');
+    await page.waitForSelector('#maps-tile-layer canvas');
+    await page.evaluate(() => {
+      const now = performance.now.bind(performance);
+      let calls = 0;
+      performance.now = () => now() + 100 * calls++; // Each frame seems to take 100 ms.
+    });
+    let door: Place = [width / 2, height / 2];
+    for (const [x, y] of [
+      [140, 20],
+      [-200, 120],
+      [150, -100],
+    ] as const) {
+      const to: Place = [door[0] + x, door[1] + y];
+      await map.drag([100, 200], [100 + x, 200 + y]);
+      assert.deepEqual([await map.labelAt(to), await map.labelAt(door)], ['Door', ''], `${x}, ${y}`);
+      door = to;
+    }
+  });
+
   test('nothing lands in another case, and nothing typed is lost, however late the host answers', async (t) => {
     const map = await openIncidentMap(t);
     const { page, items, host, choose } = map;

@@ -105,24 +105,34 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
       let shown = before;
       /** Where the pointer was when the map was drawn last, and where it is now. */
       let [drawn, now] = [start, start];
+      /** How far the layers are moved as a whole. The pointer's place is measured on them. */
+      let shift = { x: 0, y: 0 };
+      const follow = (at: PixelPoint) => {
+        now = { x: at.x + shift.x, y: at.y + shift.y };
+      };
+      function moveLayers(x: number, y: number): void {
+        shift = { x, y };
+        layers.style.translate = x || y ? `${x}px ${y}px` : '';
+      }
       function show(): void {
-        layers.style.translate = '';
+        moveLayers(0, 0);
         shown = moveView(view(), { x: now.x - drawn.x, y: now.y - drawn.y });
         setView(shown);
         drawn = now;
       }
       return {
         move(at) {
-          now = at;
+          follow(at);
           if (slowFrames < SLOW_FRAMES) return show();
           // Drawing such a basemap anew in each frame, as without a graphics card, would stutter. The picture moves as a
           // whole until the release.
-          layers.style.translate = `${Math.round(at.x - drawn.x)}px ${Math.round(at.y - drawn.y)}px`;
+          moveLayers(Math.round(now.x - drawn.x), Math.round(now.y - drawn.y));
         },
         end(at) {
+          if (at) follow(at);
           // Back to where it was, unless another map or the wheel has changed the view meanwhile.
           if (at || view() !== shown) return show();
-          layers.style.translate = '';
+          moveLayers(0, 0);
           setView(before);
         },
       };
