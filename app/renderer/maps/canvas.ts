@@ -1,6 +1,8 @@
 import type { MapItem } from '../../src/shared/cases/map-records.ts';
 import { markerViewOn } from '../../src/shared/maps/building-plan.ts';
 import { getFittedMapViewForItems } from '../../src/shared/maps/fitted-view.ts';
+import { findMapInteractiveItemAtPoint } from '../../src/shared/maps/hit-test.ts';
+import { findLabelAt, type ShownMapLabel } from '../../src/shared/maps/label-layout.ts';
 import { createMapFrame, type MapFrame } from '../../src/shared/maps/map-frame.ts';
 import type { MapScene } from '../../src/shared/maps/map-scene.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
@@ -20,6 +22,7 @@ import { drawMap, isEditable, maps, openBundle } from './state.ts';
 
 let surface: CanvasSurface;
 const drawScene = createScenePainter();
+let labels: readonly ShownMapLabel[] = [];
 export const basemap = createBasemapLayer({
   container: 'maps-tile-layer',
   name: 'Incident Map',
@@ -72,6 +75,10 @@ export function currentScene(): MapScene {
   };
 }
 
+/** The item that a press here means. */
+export const itemAt = (at: PixelPoint): MapItem | undefined =>
+  findMapInteractiveItemAtPoint(at, currentScene(), findLabelAt(at, labels));
+
 function draw(painter: CanvasRenderingContext2D): boolean {
   if (!openBundle()?.mapState.activePlan) dropPlanImage();
   if (!openBundle()) return false;
@@ -84,7 +91,7 @@ function draw(painter: CanvasRenderingContext2D): boolean {
   if (!isPlanAlone) basemap.move(frame.view);
   // A plan that is shown alone is opaque, as in the picture of a locked map.
   if (plan) drawPlan(painter, plan, frame, isPlanAlone ? 1 : plan.opacity);
-  drawScene(painter, scene, {
+  labels = drawScene(painter, scene, {
     previews: maps.drawing && isEditable() ? [...maps.unstored, maps.drawing] : [...maps.unstored],
     hasHandles: maps.mode === 'select' && isEditable(),
     changing: new Set([...maps.changing.keys(), ...draftedDetails().map(([id]) => id)]),

@@ -1,16 +1,11 @@
 import type { MapItem, MapPoint } from '../../src/shared/cases/map-records.ts';
-import {
-  findHandleAtPoint,
-  findMapInteractiveItemAtPoint,
-  findMapPathAtPoint,
-  type Handle,
-} from '../../src/shared/maps/hit-test.ts';
+import { findHandleAtPoint, findMapPathAtPoint, type Handle } from '../../src/shared/maps/hit-test.ts';
 import { asMapItem, MAP_PATH_MAX_POINTS } from '../../src/shared/maps/map-items.ts';
 import { clampLat, metersBetweenLatLng, normLng, type PixelPoint } from '../../src/shared/maps/projection.ts';
 import { distanceBetween } from '../../src/shared/maps/shapes.ts';
 import { el } from '../page/elements.ts';
 import { type Gesture, listenToGestures } from '../page/pointer-gestures.ts';
-import { currentFrame, currentScene, dragMap, redrawCanvas } from './canvas.ts';
+import { currentFrame, currentScene, dragMap, itemAt, redrawCanvas } from './canvas.ts';
 import {
   automaticLabel,
   changeMapItem,
@@ -55,8 +50,6 @@ export function listenToMap(): void {
     if (item?.type === 'pin') openItem(item, at);
   });
 }
-
-const itemAt = (at: PixelPoint): MapItem | undefined => findMapInteractiveItemAtPoint(at, currentScene());
 
 /** Selects an item that was clicked, and opens its editor beside the pointer. */
 function openItem(item: MapItem, at: PixelPoint): void {

@@ -3,7 +3,7 @@ import { isGenericLabel } from '../../../src/shared/maps/item-texts.ts';
 import {
   LABEL_GAP,
   type MapIcons,
-  type MapLabel,
+  type ShownMapLabel,
   selectNonOverlappingMapLabelIndexes,
 } from '../../../src/shared/maps/label-layout.ts';
 import { isMarker, type MapScene, markerSizeOf, placeOf } from '../../../src/shared/maps/map-scene.ts';
@@ -20,12 +20,10 @@ interface Texts {
   readonly priority: number;
 }
 
-export interface Marker extends MapLabel, Texts {
+export interface Marker extends ShownMapLabel, Texts {
   readonly icon: MapMarkerEntry;
   /** In radians. */
   readonly turn: number;
-  /** How much higher the label stands than right above the icon. */
-  readonly lift?: number;
 }
 
 const NOTE_WIDTH = 206;

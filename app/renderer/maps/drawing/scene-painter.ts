@@ -1,6 +1,6 @@
 import type { MapItem } from '../../../src/shared/cases/map-records.ts';
 import { handlesOf } from '../../../src/shared/maps/hit-test.ts';
-import { findIcons } from '../../../src/shared/maps/label-layout.ts';
+import { findIcons, type ShownMapLabel } from '../../../src/shared/maps/label-layout.ts';
 import type { MapFrame } from '../../../src/shared/maps/map-frame.ts';
 import { isMarker, type MapScene } from '../../../src/shared/maps/map-scene.ts';
 import { HANDLE, INK } from './colors.ts';
@@ -18,7 +18,8 @@ interface Editing {
   readonly changing?: ReadonlySet<number>;
 }
 
-type DrawScene = (painter: Painter, scene: MapScene, editing?: Editing) => void;
+/** Returns the labels as they stand on the map. */
+type DrawScene = (painter: Painter, scene: MapScene, editing?: Editing) => readonly ShownMapLabel[];
 
 /** With more items above the pictures, drawing them anew is worth its time. */
 const MOST_ABOVE = 300;
@@ -75,9 +76,11 @@ export function createScenePainter(): DrawScene {
     icons.show(painter, frame);
     drawIcons(painter, markers);
     const others = labels.filter(({ index }) => index !== selectedId);
-    drawLabels(painter, markers.length ? chooseLabels([...others, ...markers], iconsInPicture) : others);
+    const shown = markers.length ? chooseLabels([...others, ...markers], iconsInPicture) : others;
+    drawLabels(painter, shown);
     drawWaiting(painter, layOutMarkers(previews, scene));
     if (selected && hasHandles) drawHandles(painter, selected, scene);
+    return shown;
   };
 }
 

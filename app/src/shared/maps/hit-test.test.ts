@@ -31,6 +31,7 @@ test('a press finds what the user sees under the pointer', () => {
     items: NewMapItem[],
     press: [x: number, y: number],
     found: number | undefined,
+    labelledId?: number,
   ][] = [
     ['the newer of two pins on one spot', [pin, pin], [505, 500], 2],
     ['a pin on a note', [pin, { type: 'text', ...at(500, 500) }], [500, 495], 2],
@@ -50,9 +51,10 @@ test('a press finds what the user sees under the pointer', () => {
       2,
     ],
     ['the label of a pin', [pin], [540, 430], 1],
+    ['a label below its pin, and above another one', [pin, { ...pin, ...at(500, 590) }], [500, 540], 1, 1],
   ];
-  for (const [what, items, [x, y], found] of cases) {
-    assert.equal(findMapInteractiveItemAtPoint({ x, y }, sceneOf(...items))?.id, found, what);
+  for (const [what, items, [x, y], found, labelledId] of cases) {
+    assert.equal(findMapInteractiveItemAtPoint({ x, y }, sceneOf(...items), labelledId)?.id, found, what);
   }
 });
 

@@ -27,6 +27,7 @@ const isOnPin: IsHit = (item, at, scene) => {
   return distanceBetween(middle, at) <= Math.max(20, size / 2 + 6);
 };
 
+/** Where the name of a pin stands, unless it had to make room for others. */
 const isOnPinLabel: IsHit = (item, at, scene) => {
   const { x, y } = scene.frame.toScreen(placeOf(item, scene));
   return Math.abs(at.x - x) <= 60 && at.y <= y + 4 && at.y >= y - 92;
@@ -65,15 +66,24 @@ const HITS: Readonly<Record<MapItemType, IsHit>> = {
   rect: isOnBoxOutline,
   circle: isOnCircleOutline,
 };
-const TIERS = [...Object.entries(HITS), ['pin', isOnPinLabel] as const];
 
-/** The item that a press at this place means. Of several alike, the newest. */
-export function findMapInteractiveItemAtPoint(at: PixelPoint, scene: MapScene): MapItem | undefined {
-  for (const [type, isHit] of TIERS) {
-    const hit = scene.items.findLast((item) => item.type === type && isHit(item, at, scene));
+/**
+ * The item that a press at this place means. Of several alike, the newest. `labelledId` is that of the item whose label
+ * is drawn here.
+ */
+export function findMapInteractiveItemAtPoint(
+  at: PixelPoint,
+  scene: MapScene,
+  labelledId?: number,
+): MapItem | undefined {
+  const { items } = scene;
+  const find = (type: string, isHit: IsHit) =>
+    items.findLast((item) => item.type === type && isHit(item, at, scene));
+  for (const [type, isHit] of Object.entries(HITS)) {
+    const hit = find(type, isHit);
     if (hit) return hit;
   }
-  return undefined;
+  return items.find(({ id }) => id === labelledId) ?? find('pin', isOnPinLabel);
 }
 
 /** The newest path within this distance. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { getMapItemSummary, getNextMapAutoLabel, isGenericLabel } from './item-texts.ts';
-import { selectNonOverlappingMapLabelIndexes } from './label-layout.ts';
+import { findLabelAt, selectNonOverlappingMapLabelIndexes } from './label-layout.ts';
 import { asMapItem } from './map-items.ts';
 
 test('new items are numbered by their type', () => {
@@ -48,12 +48,14 @@ test('labels make room for those that say more', () => {
     label(1, 150, 20),
     label(2, 250, 20), // Touches the one before.
     label(3, 290, 1, true), // The selected item.
+    label(4, 125, 1), // Between the first two: no room is left.
   ]);
-  assert.deepEqual([...shown.keys()].sort(), [1, 3]);
+  assert.deepEqual(Object.fromEntries(shown), { 0: -70, 1: 0, 2: -70, 3: 0 });
 
-  // Three pins at one place, of which the last drawn lies on top, and a fourth beside them.
+  // Three pins at one place, of which the last drawn lies on top, and a fourth beside them, with room only below.
   const piled = [label(4, 100, 20), label(5, 100, 1), label(6, 110, 1), label(7, 200, 1)];
-  assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(piled)), { 6: 0, 5: 24, 4: 48 });
+  const inPile = { 6: 0, 5: 24, 4: 48 };
+  assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(piled)), { ...inPile, 7: -70 });
   const selected = [label(4, 100, 20, true), label(5, 100, 1)];
   assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(selected)), { 4: 0, 5: 24 });
 
@@ -63,4 +65,37 @@ test('labels make room for those that say more', () => {
   assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(near)), { 8: 0, 9: -70 });
   const between = [...near, under(10, 230)];
   assert.deepEqual(Object.fromEntries(selectNonOverlappingMapLabelIndexes(between)), { 8: 0, 9: 0, 10: 0 });
+});
+
+test('a name without an icon stands on its place, or not at all', () => {
+  const name = { index: 1, pt: { x: 9, y: 9 }, size: 0, width: 70, height: 12, yOffset: -8, priority: 2 };
+  const shown = selectNonOverlappingMapLabelIndexes([name, { ...name, index: 2, pt: { x: 30, y: 16 } }]);
+  assert.deepEqual(Object.fromEntries(shown), { 1: 0 });
+});
+
+test('of icons that touch, each has its own name beside it', () => {
+  const car = {
+    index: 1,
+    pt: { x: 300, y: 300 },
+    size: 54,
+    width: 70,
+    height: 12,
+    yOffset: 32,
+    priority: 20,
+  };
+  const [above, below] = [0, -76];
+  const cases: [taxi: [x: number, y: number], car: number, taxi: number][] = [
+    [[300, 342], above, below],
+    [[300, 258], below, above],
+    [[342, 300], above, below], // The names have no room side by side.
+    [[330, 330], above, below],
+    [[340, 260], below, above],
+  ];
+  for (const [[x, y], ofCar, ofTaxi] of cases) {
+    const labels = [car, { ...car, index: 2, pt: { x, y }, width: 24 }];
+    const shown = selectNonOverlappingMapLabelIndexes(labels);
+    assert.deepEqual(Object.fromEntries(shown), { 1: ofCar, 2: ofTaxi }, `a taxi at ${x}, ${y}`);
+    const drawn = labels.map((label) => ({ ...label, lift: shown.get(label.index) ?? 0 }));
+    assert.equal(findLabelAt({ x: x + 5, y: y - 32 - ofTaxi - 6 }, drawn), 2);
+  }
 });

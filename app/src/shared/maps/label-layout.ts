@@ -18,10 +18,17 @@ export interface MapLabel {
   readonly force?: boolean;
 }
 
+/** A label that is drawn, and how much higher than right above its icon. */
+export interface ShownMapLabel extends MapLabel {
+  readonly lift?: number;
+}
+
 /** Between an icon and its label. */
 export const LABEL_GAP = 5;
-/** Icons that lie closer together than this share of their sizes cover each other. */
-const COVERING = 0.4;
+/** The part of an icon's size, to each side of its middle, that a name may not cover. */
+const BODY = 0.4;
+/** Icons cover each other if less than half of the lower one can be seen. Those that only touch have names of their own. */
+const COVERING = 0.25;
 /** A name that stands farther away would no longer be found to belong to its icon. */
 const MOST_IN_PILE = 6;
 const LINE_GAP = 4;
@@ -43,7 +50,7 @@ export function findIcons(labels: readonly MapLabel[]): MapIcons {
   for (const label of labels) {
     const { pt, size, yOffset } = label;
     const middle = { x: pt.x, y: pt.y - yOffset + LABEL_GAP + size / 2 };
-    if (size) icons.take({ ...discBox(middle, COVERING * size), foot: footOf(label) });
+    if (size) icons.take({ ...discBox(middle, BODY * size), foot: footOf(label) });
   }
   return icons;
 }
@@ -60,7 +67,7 @@ interface Place {
  * The labels for which there is room, most important first, and of equal ones the first in the list; with each, how much
  * higher it stands than right above its icon. The names of icons that cover each other stand in a pile, the upper icon's
  * next to it: any other one there would name it wrongly. For the same reason, names that would cover another icon stand
- * below their own, if there is room.
+ * below their own, if there is room, and so do those for which there is none above.
  */
 export function selectNonOverlappingMapLabelIndexes(
   labels: readonly MapLabel[],
@@ -69,12 +76,18 @@ export function selectNonOverlappingMapLabelIndexes(
   const room = createTakenRoom();
   const shown = new Map<number, number>();
   for (const pile of rank(pileUp(labels))) {
-    const above = stack(pile.slice(0, MOST_IN_PILE), room);
-    const own = footOf(pile[0] as MapLabel);
+    const names = pile.slice(0, MOST_IN_PILE);
+    const above = stack(names, room);
+    const uppermost = pile[0] as MapLabel;
+    const own = footOf(uppermost);
     const isOthers = ({ foot }: Icon) => !boxesOverlap(foot, own);
     const coversOther = ({ clear }: Place) => icons.findAt(clear, isOthers) !== undefined;
-    const below = above.some(coversOther) ? stack(pile.slice(0, above.length), room, { isBelow: true }) : [];
-    const isBelow = below.length === above.length && !below.some(coversOther);
+    // Below, there must be room for more names than above, unless those would cover another icon.
+    const wanted = above.some(coversOther) ? above.length : above.length + 1;
+    // Without an icon, a name means the place on which it stands.
+    const mayHang = uppermost.size > 0 && wanted <= names.length;
+    const below = mayHang ? stack(names, room, { isBelow: true }) : [];
+    const isBelow = below.length >= wanted && !below.some(coversOther);
     for (const { index, lift, padded } of isBelow ? below : above) {
       shown.set(index, lift);
       room.take(padded);
@@ -82,6 +95,13 @@ export function selectNonOverlappingMapLabelIndexes(
   }
   return shown;
 }
+
+/** The index of the label that stands here: the one drawn last. */
+export const findLabelAt = ({ x, y }: PixelPoint, labels: readonly ShownMapLabel[]): number | undefined =>
+  labels.findLast(({ pt, width, height, yOffset, lift = 0 }) => {
+    const bottom = pt.y - yOffset - lift;
+    return Math.abs(x - pt.x) <= width / 2 && y <= bottom && y >= bottom - height;
+  })?.index;
 
 /** The places of as many of a pile's names as there is room for, from the uppermost icon up or down. */
 function stack(names: readonly MapLabel[], room: TakenRoom, { isBelow = false } = {}): readonly Place[] {
