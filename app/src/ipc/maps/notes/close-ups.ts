@@ -50,8 +50,8 @@ export function createCloseUps(
 function mayShowLabel(item: MapItem, { frame }: MapScene, { width, height }: Region): boolean {
   if (!isMarker(item) && !item.label) return false;
   const { left, right, top, bottom } = boundsOf(outlineOf(item, frame));
-  const { aside, up } = LABEL_REACH;
-  return right >= -aside && left <= width + aside && bottom >= 0 && top <= height + up;
+  const { aside, up, down } = LABEL_REACH;
+  return right >= -aside && left <= width + aside && bottom >= -down && top <= height + up;
 }
 
 /** Where the whole picture lies behind a close-up's box, so that the point is in the box's middle, if it can be. */
