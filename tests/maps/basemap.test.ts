@@ -51,6 +51,7 @@ test('draws the view that is asked for, and follows a change of the source', asy
   assert.deepEqual(await page.evaluate(() => mapTools.map.getView()), TOWN);
   await assertLinesUp(page, TOWN);
   assert.equal(await notice(page), null);
+  assert.equal(await page.evaluate((town) => mapTools.map.showsMapAt(town), TOWN), true);
 
   const far = { lat: 80, lng: 10, zoom: 3 }; // The pole is in sight.
   await page.evaluate((north) => mapTools.map.setView(north), far);
@@ -80,6 +81,7 @@ test('tells a failure once, and leaves nothing of a basemap that is destroyed', 
   const failures = await outcome(page);
   assert.equal(failures.length, 1);
   assert.match(failures.join(), /502/);
+  assert.equal(await page.evaluate((town) => mapTools.map.showsMapAt(town), TOWN), false);
 
   const left = await page.evaluate(() => {
     const { map } = mapTools;

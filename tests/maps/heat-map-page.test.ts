@@ -19,6 +19,7 @@ const pin = (given: Partial<GlobalHeatMapItem>): GlobalHeatMapItem => ({
   iconSize: 'medium',
   weight: null,
   lockedWithoutMap: null,
+  drawnOnMap: null,
   createdAt: '2026-01-05T10:00:00.000Z',
   updatedAt: '',
   caseId: 1,

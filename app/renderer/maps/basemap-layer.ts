@@ -1,3 +1,4 @@
+import type { MapPoint } from '../../src/shared/cases/map-records.ts';
 import { messageOf } from '../../src/shared/errors.ts';
 import { moveView } from '../../src/shared/maps/map-frame.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
@@ -31,6 +32,8 @@ export interface BasemapLayer {
   move(view: MapView): void;
   /** The map follows the pointer until its release, and returns if that doesn't come. */
   drag(start: PixelPoint, view: () => MapView, setView: (view: MapView) => void): Gesture;
+  /** Whether there is a map under this point for the user to see. */
+  showsMapAt(point: MapPoint): boolean;
   /** Returns `incomplete` if some of the map's data couldn't be loaded or drawn, and '' if nothing is wrong. */
   describeFault(incomplete: string): string;
 }
@@ -137,6 +140,7 @@ export function createBasemapLayer({ container, name, changed }: BasemapLayerOpt
         },
       };
     },
+    showsMapAt: (point) => !isForbidden && (basemap?.showsMapAt(point) ?? !hasFailed),
     describeFault(incomplete) {
       if (isForbidden) return FORBIDDEN;
       return hasFailed ? incomplete : '';

@@ -55,6 +55,8 @@ export interface BasemapHandle {
   /** A PNG as a data URL. */
   capture(): string;
   loaded(): boolean;
+  /** Whether a map is seen at this point, or will be in a moment. */
+  showsMapAt(point: MapPoint): boolean;
   destroy(): void;
 }
 
@@ -68,6 +70,9 @@ declare global {
 /** The renderer's world is 512 pixels wide at its zoom 0, ours 256. */
 const appZoomToRendererZoom = (zoom: number): number => zoom - 1;
 const rendererZoomToAppZoom = (zoom: number): number => zoom + 1;
+
+/** A map that shows nothing for longer is missing, for instance because its service doesn't answer. */
+const PATIENCE_MS = 5000;
 
 const fail = (code: string): QelError => new QelError(code, code);
 
@@ -126,6 +131,8 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
   let hasFailed = false;
   let hasOldTiles = false;
   let isDestroyed = false;
+  /** When the map began to load what is in view; null if all of it is there. */
+  let loadingSince: number | null = performance.now();
 
   const map = new runtime.RendererMap({
     container,
@@ -162,6 +169,7 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
       map.triggerRepaint(); // Without any tile in view, no other frame would follow.
       return;
     }
+    loadingSince = null;
     if (!hasFailed && isReadyPending) {
       isReadyPending = false;
       options.onReady?.();
@@ -217,6 +225,7 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     hasFailed = false;
     isReadyPending = true;
     hasOldTiles = false;
+    loadingSince = performance.now();
   }
 
   function resize(): void {
@@ -227,6 +236,7 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     setView(next) {
       if (isDestroyed) return;
       showCoverage(next);
+      loadingSince ??= performance.now();
       map.jumpTo({
         center: [next.lng, next.lat],
         zoom: appZoomToRendererZoom(next.zoom),
@@ -249,6 +259,12 @@ function createIn(container: HTMLElement, options: BasemapOptions, runtime: Base
     getCanvas: () => (isDestroyed ? undefined : map.getCanvas()),
     capture: () => map.getCanvas().toDataURL('image/png'),
     loaded: () => !isDestroyed && map.loaded(),
+    showsMapAt({ lat, lng }) {
+      if (isDestroyed) return false;
+      if (map.queryRenderedFeatures(map.project([lng, lat])).length) return true;
+      const isLate = loadingSince !== null && performance.now() - loadingSince > PATIENCE_MS;
+      return !hasFailed && !isLate; // On the open sea, nothing may be drawn.
+    },
     destroy() {
       if (isDestroyed) return;
       isDestroyed = true;

@@ -1,11 +1,12 @@
-import type { MapItem } from '../../src/shared/cases/map-records.ts';
-import { markerViewOn } from '../../src/shared/maps/building-plan.ts';
+import type { MapItem, MapPlanRevision, MapPoint } from '../../src/shared/cases/map-records.ts';
+import { isAlignedOnMap, isOnPlan, markerViewOn } from '../../src/shared/maps/building-plan.ts';
 import { getFittedMapViewForItems } from '../../src/shared/maps/fitted-view.ts';
 import { findMapInteractiveItemAtPoint } from '../../src/shared/maps/hit-test.ts';
 import { findLabelAt, type ShownMapLabel } from '../../src/shared/maps/label-layout.ts';
 import { createMapFrame, type MapFrame } from '../../src/shared/maps/map-frame.ts';
 import type { MapScene } from '../../src/shared/maps/map-scene.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
+import { selectMapDataset } from '../../src/shared/maps/provider-policy.ts';
 import { type CanvasSurface, createCanvasSurface } from '../page/canvas-surface.ts';
 import { el } from '../page/elements.ts';
 import type { Gesture } from '../page/pointer-gestures.ts';
@@ -75,6 +76,24 @@ export function currentScene(): MapScene {
   };
 }
 
+const isPlanAlone = (plan: MapPlanRevision | null): boolean =>
+  maps.planFocus !== null || plan?.viewMode === 'interior';
+
+/** Whether the user sees a map under this point. A building plan that is shown alone hides it. */
+export function isMapSeenAt(point: MapPoint): boolean {
+  const view = currentView();
+  const hasMap = !isPlanAlone(drawnPlan(view.zoom)) && !selectMapDataset(view).unavailable;
+  return hasMap && basemap.showsMapAt(point);
+}
+
+/** Whether what is drawn here now has a place on the map. On a building plan, it has one if the plan has. */
+export function isPlaceOnMap(point: MapPoint): boolean {
+  const frame = currentFrame();
+  const [plan, bundle] = [drawnPlan(frame.view.zoom), openBundle()];
+  if (plan && bundle && isAlignedOnMap(plan, bundle.mapState)) return true;
+  return !(plan && isOnPlan(frame.toScreen(point), plan, frame)) && isMapSeenAt(point);
+}
+
 /** The item that a press here means. */
 export const itemAt = (at: PixelPoint): MapItem | undefined =>
   findMapInteractiveItemAtPoint(at, currentScene(), findLabelAt(at, labels));
@@ -86,11 +105,11 @@ function draw(painter: CanvasRenderingContext2D): boolean {
   const scene = currentScene();
   const { frame } = scene;
   const plan = drawnPlan(frame.view.zoom);
-  const isPlanAlone = maps.planFocus !== null || plan?.viewMode === 'interior';
-  el('maps-canvas').classList.toggle('is-interior-plan', isPlanAlone);
-  if (!isPlanAlone) basemap.move(frame.view);
+  const isAlone = isPlanAlone(plan);
+  el('maps-canvas').classList.toggle('is-interior-plan', isAlone);
+  if (!isAlone) basemap.move(frame.view);
   // A plan that is shown alone is opaque, as in the picture of a locked map.
-  if (plan) drawPlan(painter, plan, frame, isPlanAlone ? 1 : plan.opacity);
+  if (plan) drawPlan(painter, plan, frame, isAlone ? 1 : plan.opacity);
   labels = drawScene(painter, scene, {
     previews: maps.drawing && isEditable() ? [...maps.unstored, maps.drawing] : [...maps.unstored],
     hasHandles: maps.mode === 'select' && isEditable(),

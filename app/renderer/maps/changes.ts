@@ -17,6 +17,7 @@ import { confirmAsync, confirmIrreversible } from '../page/dialogs.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { currentSession } from '../page/session.ts';
+import { isPlaceOnMap } from './canvas.ts';
 import { discardMapDraft, draftDetails } from './drafts.ts';
 import { PATH } from './drawing/colors.ts';
 import { mapItems, selectedMapItem } from './items.ts';
@@ -108,7 +109,7 @@ const KINDS: Readonly<Record<DrawingMode, Kind>> = {
 };
 
 /** Stores a finished drawing, which shows as a preview until the host has answered. Returns whether it is stored. */
-async function addMapItem(type: DrawingMode, geometry: NewMapItem): Promise<boolean> {
+async function addMapItem(type: DrawingMode, geometry: NewMapItem & MapPoint): Promise<boolean> {
   const place = shownMap();
   if (!place || !mayEditMap()) return false;
   const { nextItem, unstored } = maps;
@@ -124,6 +125,7 @@ async function addMapItem(type: DrawingMode, geometry: NewMapItem): Promise<bool
     ...(type === 'pin' && detailsOfStyle(iconKey)),
     ...(type === 'pin' && { iconSize }),
     ...geometry,
+    drawnOnMap: isPlaceOnMap({ ...geometry, ...geometry.pathPoints?.at(-1) }), // A path may have begun out of sight.
   };
   const preview = asMapItem(item);
   unstored.add(preview);
@@ -175,7 +177,7 @@ export function shapeBetween(
   type: Exclude<DrawingMode, 'pin' | 'path'>,
   { lat, lng }: MapPoint,
   end: MapPoint,
-): NewMapItem {
+): NewMapItem & MapPoint {
   if (type === 'circle') {
     return { lat, lng, radiusM: Math.max(SMALLEST_RADIUS_M, metersBetweenLatLng({ lat, lng }, end)) };
   }
@@ -215,7 +217,15 @@ export async function finishMapPath(): Promise<void> {
 type Change = Partial<
   Pick<
     MapItem,
-    'lat' | 'lng' | 'lat2' | 'lng2' | 'radiusM' | 'motionPathId' | 'motionSpeed' | 'motionDelayMs'
+    | 'lat'
+    | 'lng'
+    | 'lat2'
+    | 'lng2'
+    | 'radiusM'
+    | 'drawnOnMap'
+    | 'motionPathId'
+    | 'motionSpeed'
+    | 'motionDelayMs'
   >
 > & { readonly fovAngleDeg?: number };
 
@@ -227,10 +237,19 @@ interface Outcome {
   readonly refused: string;
 }
 
+const isMove = (change: Change): boolean => ['lat', 'lat2', 'radiusM'].some((member) => member in change);
+
+/** A move, and whether the item then stands on the map: with one end of a shape, the rest stays where it was. */
+function withMap(item: MapItem, change: Change): Change {
+  if (!isMove(change) || 'drawnOnMap' in change) return change;
+  const isWhole = 'lat' in change && (item.lat2 === null || 'lat2' in change);
+  return { ...change, drawnOnMap: isPlaceOnMap({ ...item, ...change }) && (isWhole || item.drawnOnMap) };
+}
+
 /** Stores new values of an item. They show at once, and the old ones return if the host refuses. */
 export async function changeMapItem(
   item: MapItem,
-  change: Change,
+  given: Change,
   { done, refused }: Outcome,
 ): Promise<boolean> {
   const place = shownMap();
@@ -239,13 +258,13 @@ export async function changeMapItem(
     drawMap();
     return false;
   }
+  const change = withMap(item, given);
   maps.changing.set(item.id, change);
   const { lat, lng, lat2, lng2, radiusM } = item;
-  const isMove = ['lat', 'lat2', 'radiusM'].some((member) => member in change);
   const patch: MapItemPatch = {
     ...change,
     workspaceId: place.workspaceId,
-    ...(isMove && { expectedPlace: { lat, lng, lat2, lng2, radiusM } }),
+    ...(isMove(change) && { expectedPlace: { lat, lng, lat2, lng2, radiusM } }),
   };
   const isStored = await runMapMutation(
     () =>
@@ -271,13 +290,14 @@ export async function configureMapMotion(
 ): Promise<boolean> {
   stopMapMotion();
   const { lat, lng } = path.pathPoints[0] ?? path;
+  const { drawnOnMap } = path;
   const isLinked = await changeMapItem(
     pin,
-    { motionPathId: path.id, motionSpeed, motionDelayMs, lat, lng },
+    { motionPathId: path.id, motionSpeed, motionDelayMs, lat, lng, drawnOnMap },
     { done: 'Marker linked to playback path', refused: 'Unable to link the marker to this path.' },
   );
   if (isLinked && pin.motionPathId === null) {
-    maps.placesBeforePath.set(pin.id, { lat: pin.lat, lng: pin.lng });
+    maps.placesBeforePath.set(pin.id, { lat: pin.lat, lng: pin.lng, drawnOnMap: pin.drawnOnMap });
   }
   return isLinked;
 }

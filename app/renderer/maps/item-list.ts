@@ -133,7 +133,7 @@ function describe(item: MapItem): string {
     item;
   const pace = MAP_MOTION_PACE_OPTIONS.find(({ value }) => value === motionSpeed)?.label ?? 'Person - Medium';
   return [
-    isWithoutMap() ? DRAWN_WITHOUT_MAP : formatMapPoint(item),
+    isWithoutMap(item) ? DRAWN_WITHOUT_MAP : formatMapPoint(item),
     type === 'pin' && motionPathId && `Motion: ${pace} +${Math.round(motionDelayMs / 1000)}s`,
     type === 'path' && countOf(pathPoints.length, 'point'),
     linkedEntityLabel && `Linked: ${linkedEntityLabel}`,

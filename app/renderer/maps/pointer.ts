@@ -18,7 +18,7 @@ import {
   shapeBetween,
   tellPathIsFull,
 } from './changes.ts';
-import { selectedMapItem } from './items.ts';
+import { mapItems, selectedMapItem } from './items.ts';
 import { dragPlan, planHintAt } from './plan/plan-draft.ts';
 import { zoomMap } from './plan/plan-focus.ts';
 import { openEditorOf } from './popovers/open-editor.ts';
@@ -166,7 +166,8 @@ function moveItem(item: MapItem, start: PixelPoint): Gesture {
     const path = item.type === 'pin' && findMapPathAtPoint(scene.frame.toScreen(change), scene, NEAR_PATH);
     const outcome = { done: 'Map item moved', refused: 'Unable to move the map item.' };
     const isMoved = await changeMapItem(item, change, outcome);
-    if (path && isMoved) await offerMapMotion(path, { ...item, ...change }, getDefaultMotionPaceForPin(item));
+    const moved = mapItems().find(({ id }) => id === item.id);
+    if (path && isMoved && moved) await offerMapMotion(path, moved, getDefaultMotionPaceForPin(item));
   });
 }
 

@@ -1,7 +1,9 @@
-import type { MapItem } from '../../src/shared/cases/map-records.ts';
+import type { MapItem, ShownMapState } from '../../src/shared/cases/map-records.ts';
+import { isAlignedOnMap, planAtZoom, shownPlanOf } from '../../src/shared/maps/building-plan.ts';
 import { formatMapPoint, isAutomaticLabel } from '../../src/shared/maps/item-texts.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import { getMarker, MARKERS } from '../../src/shared/maps/markers.ts';
+import { isDrawnWithoutMap } from '../../src/shared/maps/provider-policy.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmAsync } from '../page/dialogs.ts';
 import { el, make } from '../page/elements.ts';
@@ -20,7 +22,7 @@ import {
   retryMapDrafts,
 } from './drafts.ts';
 import { mapItems, selectedMapItem } from './items.ts';
-import { drawMap, isLocked, isWithoutMap, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
+import { drawMap, isLocked, type MapMode, maps, onMapChanged, openBundle } from './state.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
@@ -137,15 +139,22 @@ function drawDetails(item: MapItem | undefined, locked: boolean): void {
 }
 
 function drawLockStatus(): void {
-  const { locked, lat, lng, zoom } = openBundle()?.mapState ?? {};
+  const mapState = openBundle()?.mapState;
+  const locked = mapState?.locked === true;
   const status = el('maps-lock-status');
-  const hasFrame = typeof lat === 'number' && typeof lng === 'number';
-  const view = hasFrame ? ` at ${formatMapPoint({ lat, lng })} @ zoom ${zoom}` : '';
-  const place = isWithoutMap() ? '. Drawn without a map' : view;
-  status.classList.toggle('tone-warning', locked === true);
+  status.classList.toggle('tone-warning', locked);
   status.textContent = locked
-    ? `Locked for export${place}. Unlock to edit pins, paths, links, or markup.`
+    ? `Locked for export${describeLockedView(mapState)}. Unlock to edit pins, paths, links, or markup.`
     : 'Map is not locked - it will not be included in export.';
+}
+
+function describeLockedView(mapState: ShownMapState): string {
+  const { lat, lng, zoom } = mapState;
+  if (lat === null || lng === null || zoom === null) return '';
+  const plan = planAtZoom(shownPlanOf(mapState), zoom);
+  const isOnMap =
+    plan?.viewMode === 'interior' ? isAlignedOnMap(plan, mapState) : !isDrawnWithoutMap(mapState);
+  return isOnMap ? ` at ${formatMapPoint({ lat, lng })} @ zoom ${zoom}` : '. Drawn without a map';
 }
 
 function drawFailedDraft(draft: FailedDraft | undefined): void {

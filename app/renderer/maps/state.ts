@@ -3,7 +3,7 @@ import type { MapItem, MapPlanPlacement, MapPoint } from '../../src/shared/cases
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import type { MotionPosition } from '../../src/shared/maps/motion.ts';
 import type { MapView } from '../../src/shared/maps/projection.ts';
-import { isDrawnWithoutMap } from '../../src/shared/maps/provider-policy.ts';
+import { isPlacedOnMap } from '../../src/shared/maps/provider-policy.ts';
 import type { PageContext } from '../page/context.ts';
 import { createEvent } from '../page/event.ts';
 import { onOtherUser } from '../page/session.ts';
@@ -47,7 +47,7 @@ export interface MapsPageState {
   /** New values of items that are being moved or changed, by their ids, until the host has answered. */
   readonly changing: Map<number, Partial<MapItem>>;
   /** Where pins stood before this user let them follow a path, by their ids. */
-  readonly placesBeforePath: Map<number, MapPoint>;
+  readonly placesBeforePath: Map<number, Pick<MapItem, 'lat' | 'lng' | 'drawnOnMap'>>;
   /** The last view of each map workspace, by its id. */
   readonly views: Map<string, MapView>;
   /** The workspace that is being loaded in place of the shown one. */
@@ -131,10 +131,10 @@ export const openBundle = (): CaseBundle | null => context.state.bundle;
 
 export const isLocked = (): boolean => openBundle()?.mapState.locked === true;
 
-/** Whether the coordinates of the shown map say nothing, since it was drawn on plain ground. */
-export const isWithoutMap = (): boolean => {
+/** Whether the coordinates of an item on the shown map say nothing, since there was no map under it. */
+export const isWithoutMap = (item: MapItem): boolean => {
   const bundle = openBundle();
-  return bundle !== null && isDrawnWithoutMap(bundle.mapState);
+  return bundle !== null && !isPlacedOnMap(item, bundle.mapState);
 };
 
 /** Whether this user may change the shown map now. The host checks again. */

@@ -56,7 +56,7 @@ function summary(): string {
   if (maps.switchingTo) return `Loading ${maps.switchingTo.name}...`;
   const selected = selectedMapItem();
   return selected
-    ? getMapItemSummary(selected, isWithoutMap())
+    ? getMapItemSummary(selected, isWithoutMap(selected))
     : `${countOf(mapItems().length, 'item')} on map`;
 }
 

@@ -1,11 +1,10 @@
-import type { MapPlanPlacement, MapPlanRevision } from '../../../src/shared/cases/map-records.ts';
-import { planOnScreen } from '../../../src/shared/maps/building-plan.ts';
-import { rotatePoint } from '../../../src/shared/maps/display-transform.ts';
+import type { MapPlanPlacement } from '../../../src/shared/cases/map-records.ts';
+import { isOnPlan } from '../../../src/shared/maps/building-plan.ts';
 import { createMapFrame, type MapFrame } from '../../../src/shared/maps/map-frame.ts';
 import type { PixelPoint } from '../../../src/shared/maps/projection.ts';
 import { distanceBetween } from '../../../src/shared/maps/shapes.ts';
 import type { Gesture } from '../../page/pointer-gestures.ts';
-import { currentFrame } from '../canvas.ts';
+import { currentFrame, isMapSeenAt } from '../canvas.ts';
 import { drawMap, isEditable, maps } from '../state.ts';
 import { planHandles } from './draw-plan.ts';
 import { centreOf, drawnPlan, edgeOf, isPlanMovable, renderedPlan } from './shown-plan.ts';
@@ -51,6 +50,7 @@ export function dragPlan(start: PixelPoint): Gesture | undefined {
 
   // A plan that is shown upright turns the map with it, but is moved along the map as it lies.
   const lying = createMapFrame(frame.view, frame);
+  const alignedOnMap = isMapSeenAt(centreOf(plan));
   const before = maps.planDraft;
   let dragged = before;
   const [lyingCentre, lyingEdge] = [lying.toScreen(centreOf(plan)), lying.toScreen(edgeOf(plan))];
@@ -61,7 +61,13 @@ export function dragPlan(start: PixelPoint): Gesture | undefined {
       const moved = (at: PixelPoint) => ({ x: at.x + dx, y: at.y + dy });
       const to = isEdge ? frame.toMap(moved(handles.edge)) : lying.toMap(moved(lyingEdge));
       const centre = isEdge ? centreOf(plan) : lying.toMap(moved(lyingCentre));
-      changePlanDraft({ centerLat: centre.lat, centerLng: centre.lng, edgeLat: to.lat, edgeLng: to.lng });
+      changePlanDraft({
+        centerLat: centre.lat,
+        centerLng: centre.lng,
+        edgeLat: to.lat,
+        edgeLng: to.lng,
+        alignedOnMap,
+      });
       dragged = maps.planDraft;
     },
     end(released) {
@@ -70,10 +76,4 @@ export function dragPlan(start: PixelPoint): Gesture | undefined {
       drawMap();
     },
   };
-}
-
-function isOnPlan(at: PixelPoint, plan: MapPlanRevision, frame: MapFrame): boolean {
-  const { centre, width, height, turn } = planOnScreen(plan, frame);
-  const { x, y } = rotatePoint(at, centre, -turn);
-  return Math.abs(x - centre.x) <= width / 2 && Math.abs(y - centre.y) <= height / 2;
 }

@@ -30,6 +30,7 @@ const OF_ITEM: Values<Exclude<keyof GlobalHeatMapItem, keyof typeof OF_CASE>> = 
   lng: 'coalesce(lng, 0)',
   weight: 'weight',
   lockedWithoutMap: 'locked_without_map',
+  drawnOnMap: 'drawn_on_map',
   createdAt: text('created_at'),
   updatedAt: text('updated_at'),
 };

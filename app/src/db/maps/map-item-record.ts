@@ -1,6 +1,11 @@
 import type { MapItem } from '../../shared/cases/map-records.ts';
 import { MAP_ITEM_COLOR, type MapItemType } from '../../shared/maps/map-items.ts';
-import { normalizeMapIconSize, normalizeMapPathPoints, validateMapFovState } from './map-item-values.ts';
+import {
+  normalizeMapIconSize,
+  normalizeMapPathPoints,
+  storedFlag,
+  validateMapFovState,
+} from './map-item-values.ts';
 import type { MapItemRow } from './map-statements.ts';
 
 /** Throws for a row that breaks the rules of its type, since a map must not show something else than was drawn. */
@@ -33,6 +38,7 @@ export function mapItemRecord(row: MapItemRow): MapItem {
     linkedEntityType: row.linked_entity_type || (isAtPlace ? 'place' : ''),
     linkedEntityId: row.linked_entity_id || (isAtPlace ? String(row.place_id) : ''),
     linkedEntityLabel: row.linked_entity_label ?? '',
+    drawnOnMap: storedFlag(row.drawn_on_map),
     createdBy: row.created_by ?? '',
     createdAt: row.created_at ?? '',
     updatedAt: row.updated_at ?? '',

@@ -20,6 +20,11 @@ function readWord(value: unknown, words: readonly string[], byDefault: string, r
   return word || byDefault;
 }
 
+/** Yes or no in a column; null for anything else, since a guess would look like a record. */
+export const flagToStore = (value: unknown): 0 | 1 | null =>
+  typeof value === 'boolean' ? (value ? 1 : 0) : null;
+export const storedFlag = (flag: 0 | 1 | null): boolean | null => (flag === null ? null : flag === 1);
+
 export const normalizeMapItemType = (value: unknown, byDefault = 'pin'): string =>
   readWord(value, MAP_ITEM_TYPES, byDefault, 'Invalid map item type');
 

@@ -50,6 +50,16 @@ test('each type of item keeps what it is made of', () => {
   );
 });
 
+test('an item keeps what its user saw under it, until it is moved', () => {
+  const { add, update, item } = openMap();
+  const id = add({ drawnOnMap: true });
+  update(id, { label: 'Door' });
+  assert.equal(item(id).drawnOnMap, true);
+  update(id, { lat: 3, drawnOnMap: false });
+  assert.equal(item(id).drawnOnMap, false);
+  assert.deepEqual([item(add({})).drawnOnMap, item(add({ drawnOnMap: 1 })).drawnOnMap], [null, null]);
+});
+
 test('an item of a type that only another version knows keeps it', () => {
   const { db, add, update, item } = openMap();
   const id = add({ label: 'Exit' });

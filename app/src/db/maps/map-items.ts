@@ -8,11 +8,13 @@ import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { mapItemRecord } from './map-item-record.ts';
 import {
+  flagToStore,
   normalizeMapIconSize,
   normalizeMapItemType,
   normalizeMapMotionDelay,
   normalizeMapMotionSpeed,
   normalizeMapPathPoints,
+  storedFlag,
   validateMapFovState,
 } from './map-item-values.ts';
 import { createMapLinks, type MapLinkedEntity } from './map-links.ts';
@@ -63,6 +65,7 @@ const BLANK: Values = {
   linked_entity_type: null,
   linked_entity_id: null,
   linked_entity_label: null,
+  drawn_on_map: null,
 };
 
 const NO_MOTION = { motion_path_id: null, motion_speed: null, motion_delay_ms: null } as const;
@@ -261,6 +264,7 @@ function drawnValues(given: Given, stored: Values, type: string): Values {
     weight: number('weight', stored.weight),
     source_ref: text('sourceRef', stored.source_ref),
     path_points_json: type === 'path' ? JSON.stringify(normalizeMapPathPoints(points)) : null,
+    drawn_on_map: 'drawnOnMap' in given ? flagToStore(given.drawnOnMap) : stored.drawn_on_map,
     fov_angle_deg: type === 'fov' ? validateMapFovState({ ...position, angle }, { clamp }) : null,
     ...(type === 'pin' ? motionValues(given, stored) : NO_MOTION),
   };
@@ -297,6 +301,7 @@ const auditedValues = (values: Values) => ({
   lat2: values.lat2,
   lng2: values.lng2,
   radiusM: values.radius_m,
+  drawnOnMap: storedFlag(values.drawn_on_map),
   placeId: values.place_id,
   category: values.category,
   weight: values.weight,

@@ -2,6 +2,7 @@ import type { MapPlanPlacement, MapPlanRevision } from '../../shared/cases/map-r
 import { MAX_LATITUDE, MAX_ZOOM, MIN_ZOOM } from '../../shared/maps/projection.ts';
 import { isSha256 } from '../../shared/values/hash.ts';
 import { isId, readText } from '../../shared/values/read.ts';
+import { storedFlag } from './map-item-values.ts';
 import type { MapPlanRevisionRow } from './map-statements.ts';
 
 const MIMES = ['image/png', 'image/jpeg'];
@@ -34,6 +35,7 @@ export function readMapPlanPlacement(
     minZoom,
     maxZoom,
     viewMode,
+    alignedOnMap: typeof given.alignedOnMap === 'boolean' ? given.alignedOnMap : null,
   };
 }
 
@@ -64,6 +66,7 @@ export function mapMapPlanRevisionRow(row: MapPlanRevisionRow): MapPlanRevision 
       minZoom: row.min_zoom,
       maxZoom: row.max_zoom,
       viewMode: row.view_mode,
+      alignedOnMap: storedFlag(row.aligned_on_map),
     }),
     actor: textOf(row.actor, 'actor'),
     createdAt: textOf(row.created_at, 'creation timestamp'),

@@ -9,6 +9,7 @@ import { QelError } from '../../shared/errors.ts';
 import { revisionLabel } from '../../shared/statements/statement-record.ts';
 import { createLastGivenNumber } from '../given-numbers.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { flagToStore } from './map-item-values.ts';
 import { assertUnbrokenPlans, mapMapPlanRevisionRow } from './map-plan-row.ts';
 import type { MapPlanRevisionRow } from './map-statements.ts';
 import { assertUnlocked, type ChangeMap, type MapWorkspaces } from './map-workspaces.ts';
@@ -175,6 +176,7 @@ export function createMapPlans(
           min_zoom: placement.minZoom,
           max_zoom: placement.maxZoom,
           view_mode: placement.viewMode,
+          aligned_on_map: flagToStore(placement.alignedOnMap),
           actor,
           created_at: now,
         };

@@ -39,6 +39,7 @@ export interface MapItemRow {
   readonly linked_entity_type: string | null;
   readonly linked_entity_id: string | null;
   readonly linked_entity_label: string | null;
+  readonly drawn_on_map: 0 | 1 | null;
   readonly created_by: string | null;
   readonly created_at: string | null;
   readonly updated_at: string | null;
@@ -103,6 +104,7 @@ export interface MapPlanRevisionRow {
   readonly min_zoom: number;
   readonly max_zoom: number;
   readonly view_mode: string;
+  readonly aligned_on_map: 0 | 1 | null;
   readonly actor: string;
   readonly created_at: string;
 }
@@ -132,6 +134,7 @@ const ITEM_COLUMNS = [
   'linked_entity_type',
   'linked_entity_id',
   'linked_entity_label',
+  'drawn_on_map',
   'updated_at',
 ] as const;
 
@@ -335,6 +338,7 @@ function preparePlanStatements(db: Database) {
       'min_zoom',
       'max_zoom',
       'view_mode',
+      'aligned_on_map',
       'actor',
       'created_at',
     ]),

@@ -229,13 +229,15 @@ export const ADDED_COLUMNS: { readonly [table in TableName]?: string } = {
     created_by TEXT
     created_at TEXT
     updated_at TEXT
-    workspace_id TEXT`,
+    workspace_id TEXT
+    drawn_on_map INTEGER`,
 
   case_map_artifacts: `
     workspace_id TEXT`,
 
   case_map_plan_revisions: `
-    workspace_id TEXT`,
+    workspace_id TEXT
+    aligned_on_map INTEGER`,
 
   case_map_state: `
     locked_lat REAL

@@ -54,7 +54,7 @@ export function registerMapPlanHandlers(
           const { db } = guard;
           const caseId = readId(given.caseId);
           const payload = readRecord(given.payload);
-          const placement = readMapPlanPlacement(payload);
+          const placement = { ...readMapPlanPlacement(payload), alignedOnMap: false }; // Nobody has moved it yet.
           const before = db.getMapPlanContext(caseId, readText(payload.workspaceId));
           const owner = resolveDialogOwnerWindow(shell, call.request);
           const [sourcePath] = (await shell.dialogs.showOpenDialog(PLAN_DIALOG, owner)).filePaths;

@@ -41,6 +41,11 @@ export interface MapItem extends MapPoint {
   readonly linkedEntityType: string;
   readonly linkedEntityId: string;
   readonly linkedEntityLabel: string;
+  /**
+   * Whether there was a map under the item when it was drawn or moved last: only then do its coordinates say where it is.
+   * Null for one from before this was recorded. Ask `isPlacedOnMap`.
+   */
+  readonly drawnOnMap: boolean | null;
   readonly createdBy: string;
   readonly createdAt: string;
   readonly updatedAt: string;
@@ -82,6 +87,8 @@ export interface NewMapItem {
   readonly motionSpeed?: string;
   readonly motionDelayMs?: number;
   readonly linkedEntity?: MapLink | null;
+  /** To be told with every new place. */
+  readonly drawnOnMap?: boolean | null;
 }
 
 export type MapItemPlace = Pick<MapItem, 'lat' | 'lng' | 'lat2' | 'lng2' | 'radiusM'>;
@@ -128,6 +135,11 @@ export interface MapPlanPlacement {
   readonly maxZoom: number;
   /** `geographic` (over the map) or `interior` (without the map). */
   readonly viewMode: string;
+  /**
+   * Whether somebody has moved the plan to its place while there was a map under it. Missing or null for one from before
+   * this was recorded. Ask `isAlignedOnMap`.
+   */
+  readonly alignedOnMap?: boolean | null;
 }
 
 /** One version of a building plan. It never changes: every edit is a new revision. */
@@ -195,6 +207,8 @@ export interface GlobalHeatMapItem extends MapPoint {
   readonly weight: number | null;
   /** Of its map, as `MapState` has it, with 1 for true. */
   readonly lockedWithoutMap: 0 | 1 | null;
+  /** As `MapItem` has it, with 1 for true. */
+  readonly drawnOnMap: 0 | 1 | null;
   readonly createdAt: string;
   readonly updatedAt: string;
   readonly caseId: number;

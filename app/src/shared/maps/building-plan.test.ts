@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MapPlanRevision } from '../cases/map-records.ts';
-import { planAtZoom, planOnScreen, shownPlanOf } from './building-plan.ts';
+import { isAlignedOnMap, planAtZoom, planOnScreen, shownPlanOf } from './building-plan.ts';
 import { createMapFrame } from './map-frame.ts';
 
 const PLAN = {
@@ -23,6 +23,37 @@ test('a plan keeps its proportions, also across the antimeridian', () => {
     [centre.x, centre.y, width, height, turn].map(Math.round),
     [500 - half / 2, 250, 2 * half, 1.5 * half, 0].map(Math.round),
   );
+});
+
+test('a plan lies where somebody has moved it over a map, and an imported one nowhere', () => {
+  const revision = (
+    viewMode: string,
+    centerLat: number,
+    alignedOnMap: boolean | null = null,
+  ): MapPlanRevision => ({
+    ...PLAN,
+    planId: 'flat',
+    viewMode,
+    centerLat,
+    alignedOnMap,
+  });
+  const cases: [
+    what: string,
+    revisions: MapPlanRevision[],
+    isAligned: boolean,
+    lockedWithoutMap?: boolean,
+  ][] = [
+    ['aligned, also without a map now', [revision('interior', 1, true)], true, true],
+    ['moved without a map', [revision('geographic', 0, false), revision('interior', 1, false)], false],
+    ['as imported, before this was recorded', [revision('geographic', 0), revision('interior', 0)], false],
+    ['moved then', [revision('geographic', 0), revision('interior', 1)], true],
+    ['moved then, without a map', [revision('geographic', 0), revision('interior', 1)], false, true],
+    ['moved then, but never over the map', [revision('interior', 0), revision('interior', 1)], false],
+  ];
+  for (const [what, planRevisions, isAligned, lockedWithoutMap = false] of cases) {
+    const plan = planRevisions.at(-1) as MapPlanRevision;
+    assert.equal(isAlignedOnMap(plan, { planRevisions, lockedWithoutMap }), isAligned, what);
+  }
 });
 
 test('a plan is drawn while it is switched on, from its lowest to its highest zoom', () => {

@@ -7,6 +7,7 @@ import {
   formatGlobalHeatWeight,
   type GlobalHeatFilters,
   getGlobalHeatWeight,
+  partByMap,
 } from './heat-filter.ts';
 
 const PIN: GlobalHeatMapItem = {
@@ -19,6 +20,7 @@ const PIN: GlobalHeatMapItem = {
   lng: 1,
   weight: null,
   lockedWithoutMap: null,
+  drawnOnMap: null,
   createdAt: '2024-05-05T12:00',
   updatedAt: '',
   caseId: 1,
@@ -74,6 +76,27 @@ test('the heat map counts pins of the chosen types, days and hours', () => {
   for (const [item, filters, counts] of rows) {
     const found = filterGlobalHeatItems([{ ...PIN, ...item }], { ...ALL, ...filters });
     assert.equal(found.length, counts ? 1 : 0, JSON.stringify([item, filters]));
+  }
+});
+
+test('a pin counts if it was drawn on a map, whatever is known of its map, and whether there is one now', () => {
+  const rows: readonly (readonly [
+    drawnOnMap: 0 | 1 | null,
+    lockedWithoutMap: 0 | 1 | null,
+    hasMap: boolean,
+    counts: boolean,
+  ])[] = [
+    [1, 1, false, true],
+    [0, 0, true, false],
+    [null, 0, false, true],
+    [null, 1, true, false],
+    [null, null, true, true],
+    [null, null, false, false],
+  ];
+  for (const [drawnOnMap, lockedWithoutMap, hasMap, counts] of rows) {
+    const pin = { ...PIN, drawnOnMap, lockedWithoutMap };
+    const { placed, leftOut } = partByMap([pin], hasMap);
+    assert.deepEqual([placed.length, leftOut], counts ? [1, 0] : [0, 1], JSON.stringify([pin, hasMap]));
   }
 });
 

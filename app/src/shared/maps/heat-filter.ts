@@ -69,12 +69,14 @@ export function filterGlobalHeatItems<Item extends GlobalHeatMapItem>(
   );
 }
 
-/** Tells the pins that were drawn on a map from those whose coordinates say nothing. `isDrawnWithoutMap` has the rule. */
-export function partByMap<Item extends Pick<GlobalHeatMapItem, 'lockedWithoutMap'>>(
+/** Tells the pins that were drawn on a map from those whose coordinates say nothing. `isPlacedOnMap` has the rule. */
+export function partByMap<Item extends Pick<GlobalHeatMapItem, 'drawnOnMap' | 'lockedWithoutMap'>>(
   items: readonly Item[],
   hasMap: boolean,
 ): { readonly placed: readonly Item[]; readonly leftOut: number } {
-  const placed = items.filter(({ lockedWithoutMap }) => !(lockedWithoutMap ?? !hasMap));
+  const placed = items.filter(
+    ({ drawnOnMap, lockedWithoutMap }) => drawnOnMap ?? !(lockedWithoutMap ?? !hasMap),
+  );
   return { placed, leftOut: items.length - placed.length };
 }
 

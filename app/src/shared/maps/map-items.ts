@@ -61,6 +61,7 @@ const BLANK: MapItem = {
   linkedEntityType: '',
   linkedEntityId: '',
   linkedEntityLabel: '',
+  drawnOnMap: null,
   createdBy: '',
   createdAt: '',
   updatedAt: '',

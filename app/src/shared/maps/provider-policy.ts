@@ -1,4 +1,4 @@
-import type { MapState } from '../cases/map-records.ts';
+import type { MapItem, MapState } from '../cases/map-records.ts';
 import type { InstalledMapDataset, OfflineMapConfiguration } from './offline-map-configuration.ts';
 import type { MapView } from './projection.ts';
 
@@ -131,11 +131,17 @@ export const isMapUnusable = (): boolean => offlineState().code !== undefined;
 export const hasMapData = (): boolean => isMapUnusable() || datasetsOf(offlineState()).length > 0;
 
 /**
- * Whether a map was drawn on plain ground, so that its coordinates say nothing. For one that was never locked, what counts
- * is whether there is map data now.
+ * Whether a map was drawn on plain ground, as far as its last lock tells. For one that was never locked, what counts is
+ * whether there is map data now.
  */
 export const isDrawnWithoutMap = ({ lockedWithoutMap }: Pick<MapState, 'lockedWithoutMap'>): boolean =>
   lockedWithoutMap ?? !hasMapData();
+
+/** Whether an item's coordinates say where it is. Of one from before this was recorded, only its map tells. */
+export const isPlacedOnMap = (
+  { drawnOnMap }: Pick<MapItem, 'drawnOnMap'>,
+  mapState: Pick<MapState, 'lockedWithoutMap'>,
+): boolean => drawnOnMap ?? !isDrawnWithoutMap(mapState);
 
 const holds = ({ west, south, east, north }: CoverageBox, { lat, lng }: MapView): boolean =>
   south <= lat && lat <= north && west <= lng && lng <= east;

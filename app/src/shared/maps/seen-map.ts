@@ -28,6 +28,7 @@ const SHOWN = [
   'motionDelayMs',
   'linkedEntityType',
   'linkedEntityLabel',
+  'drawnOnMap',
 ] as const satisfies readonly (keyof MapItem)[];
 
 /** Items that look the same have the same text. */

@@ -52,6 +52,31 @@ test('prints what the lock has recorded, and no place where there was no map', a
   assert.doesNotMatch(text, /Window|Closed|Coordinates/);
 });
 
+test('prints the places of what was drawn on a map, whether the lock had one or not', async () => {
+  const { exportPdf, importPlan, lockMap, outputs, ask } = await openLockedMap([
+    { label: 'Door', drawnOnMap: true },
+    { label: 'Sofa', drawnOnMap: false },
+  ]);
+  await ask('caseMapState:set', { payload: { locked: false } });
+  const { mapState } = await importPlan();
+  for (const [alignedOnMap, ofPlan] of [
+    [false, 'Not aligned with a map'],
+    [true, 'Calibration center 49.28000, -123.12000'],
+  ] as const) {
+    await ask('caseMapState:set', { payload: { locked: false } });
+    const revisionId = mapState.activePlan?.id;
+    await ask('caseMapPlans:revise', { revisionId, patch: { alignedOnMap } });
+    for (const hasGateway of [true, false]) {
+      setOfflineState({ enabled: false, hasGateway });
+      await lockMap();
+      await exportPdf();
+      const text = String(outputs().saved);
+      assert.match(text, /Door.*Coordinates: 49\.28000, -123\.12000.*Sofa.*Drawn without a map/s);
+      assert.ok(text.includes(ofPlan), ofPlan);
+    }
+  }
+});
+
 test('a picture whose geometry is unknown is printed without close-ups', async () => {
   const { auditRows, browser, exportPdf, lockMap, outputs, db } = await openLockedMap();
   browser.takePicture = () => pngOf(VIEW.width, VIEW.height);

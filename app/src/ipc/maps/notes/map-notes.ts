@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url';
 import type { MapItem } from '../../../shared/cases/map-records.ts';
+import { isAlignedOnMap } from '../../../shared/maps/building-plan.ts';
 import type { ShownPlan } from '../../../shared/maps/incident-map-scene.ts';
 import {
   DRAWN_WITHOUT_MAP,
@@ -9,7 +10,7 @@ import {
 import { isMarker } from '../../../shared/maps/map-scene.ts';
 import { getMarker } from '../../../shared/maps/markers.ts';
 import { MAP_MOTION_PACE_OPTIONS } from '../../../shared/maps/motion.ts';
-import { isDrawnWithoutMap } from '../../../shared/maps/provider-policy.ts';
+import { isPlacedOnMap } from '../../../shared/maps/provider-policy.ts';
 import type { RetainedDisplayGeometry } from '../../../shared/maps/retained-geometry.ts';
 import { type Content, type Html, html, longList } from '../../../shared/reports/html.ts';
 import { revisionLabel } from '../../../shared/statements/statement-record.ts';
@@ -74,7 +75,7 @@ export function buildLockedMapNotesHtml(notes: MapNotes): Html {
   const { sheet, classificationLabel } = notes;
   const { mapWorkspace, mapItems: items, mapState, shownPlan: plan } = sheet;
   const { caseNo, title } = sheet.case;
-  const isWithoutMap = isDrawnWithoutMap(mapState);
+  const isAligned = plan !== null && isAlignedOnMap(plan, mapState);
   const isInterior = plan?.viewMode === 'interior';
   const count = (isCounted: (item: MapItem) => boolean) => String(items.filter(isCounted).length);
   const header = buildExportHeaderHtml({
@@ -97,11 +98,11 @@ export function buildLockedMapNotesHtml(notes: MapNotes): Html {
         { label: 'Shapes', value: count((item) => !isMarker(item)) },
         { label: 'Building Plan', value: plan ? revisionLabel(plan.revisionNumber) : 'None' },
       ])}
-      ${plan && !isInterior && describePlan(plan, isWithoutMap)}
+      ${plan && !isInterior && describePlan(plan, isAligned)}
       ${plan && isInterior && html`<div class="plan"><b>${plan.name}</b> · Source ${plan.sourceOriginalName}</div>`}
       <div class="map">${buildOverview(notes)}</div>
     </section>
-    ${plan && isInterior && describePlan(plan, isWithoutMap)}
+    ${plan && isInterior && describePlan(plan, isAligned)}
     <h2 class="export-section-title">Map Items</h2>
     ${items.length ? buildItems(notes) : html`<p class="export-empty">No incident-map items were exported.</p>`}`;
   return buildLongPdfDocument({
@@ -112,12 +113,12 @@ export function buildLockedMapNotesHtml(notes: MapNotes): Html {
   });
 }
 
-function describePlan(plan: ShownPlan, isWithoutMap: boolean): Html {
+function describePlan(plan: ShownPlan, isAligned: boolean): Html {
   const isInterior = plan.viewMode === 'interior';
   const centre = formatMapPoint({ lat: plan.centerLat, lng: plan.centerLng });
   return html`<div class="plan"><b>${plan.name}</b>
     <div>${isInterior ? 'Interior Plan' : 'Geographic Overlay'} · Source ${plan.sourceOriginalName} · SHA-256 <span class="export-mono">${plan.sourceSha256}</span></div>
-    <div>${isWithoutMap ? DRAWN_WITHOUT_MAP : html`Calibration center ${centre}`} · Saved opacity ${Math.round(plan.opacity * 100)}%${isInterior && ' · Print clarity 100%'} · Visible zoom ${plan.minZoom}-${plan.maxZoom}</div>
+    <div>${isAligned ? html`Calibration center ${centre}` : 'Not aligned with a map'} · Saved opacity ${Math.round(plan.opacity * 100)}%${isInterior && ' · Print clarity 100%'} · Visible zoom ${plan.minZoom}-${plan.maxZoom}</div>
   </div>`;
 }
 
@@ -138,7 +139,6 @@ function buildOverview({ sheet, picturePath, displayGeometry: { geometry } }: Ma
 
 function buildItems({ sheet, picturePath, displayGeometry: { geometry } }: MapNotes): Html {
   const closeUpOf = geometry && createCloseUps(sheet, picturePath, geometry);
-  const isWithoutMap = isDrawnWithoutMap(sheet.mapState);
   return longList(sheet.mapItems, (item, index) => {
     const title = item.label || getIncidentMapItemTypeLabel(item.type);
     return html`<article class="item">
@@ -146,7 +146,7 @@ function buildItems({ sheet, picturePath, displayGeometry: { geometry } }: MapNo
       <div>
         <h3>${title}</h3>
         <div class="type">${getIncidentMapItemTypeLabel(item.type)}</div>
-        <div class="details">${describeItem(item, isWithoutMap).map((line) => html`<div>${line}</div>`)}</div>
+        <div class="details">${describeItem(item, !isPlacedOnMap(item, sheet.mapState)).map((line) => html`<div>${line}</div>`)}</div>
         <p class="export-lines">${item.note.trim() || 'No notes recorded.'}</p>
       </div>
       <figure>
