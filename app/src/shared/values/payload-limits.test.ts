@@ -18,6 +18,8 @@ test('each text and each list of a payload has the greatest length of its field'
     [{ [x(1001)]: 1 }, LINE],
     [{ patch: { conclusion: x(1_000_000), expected: { conclusion: x(2000) } } }],
     [{ patch: { note: '', expectedNote: x(2_000_000), expected: { tags: many(2000, x(2000)) } } }],
+    [{ patch: { providerName: `${x(1000)} ${x(1000)}` } }],
+    [{ nodePositions: [{ id: `email_${x(1000)}` }], hiddenNodeIds: [`email_${x(1000)}`] }],
     [{ value: [{ id: x(1_000_001) }] }, TEXT],
     [{ originalDataUrl: x(2_000_000), rows: many(2000, [x(2_000_000)]) }],
     [{ patch: { orgs: [{ html: x(1001) }] } }, LINE],

@@ -13,7 +13,9 @@ const LONG_FIELDS = new Set([
   ...['details', 'lossImpact', 'mappedHeaders', 'originalHeaders', 'parseWarnings', 'refs'],
   ...['signoff', 'value', 'viewStateJson'],
   // Names and paths of files, which the system limits
-  ...['defaultName', 'defaultPath', 'filePath', 'filePaths', 'sourcePath', 'zipPath'],
+  ...['defaultName', 'defaultPath', 'filePath', 'filePaths', 'newName', 'sourcePath', 'zipPath'],
+  // What the page makes of several stored lines, and ids that hold a line
+  ...['providerName', 'anchorNodeId', 'hiddenNodeIds', 'linkAnalysisPositions', 'nodePositions'],
   // Never stored as text
   ...['packagePassword', 'passphrase', 'password', 'query', 'search'],
 ]);
