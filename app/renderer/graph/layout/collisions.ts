@@ -16,12 +16,12 @@ interface Options {
   readonly passes: number;
 }
 
-/** Pushes overlapping nodes apart. Obstacles and pinned nodes stay where they are. */
+/** Pushes overlapping nodes apart, and returns whether some still were. Obstacles and pinned nodes stay where they are. */
 export function separate(
   nodes: readonly NetworkNode[],
   obstacles: readonly NetworkNode[],
   { padding, passes }: Options,
-): void {
+): boolean {
   const moving = nodes.filter(({ isPinned }) => !isPinned);
   const obstaclesNear = findNearby(obstacles, REACH);
   let coincidences = 0;
@@ -56,6 +56,7 @@ export function separate(
       for (const obstacle of obstaclesNear(node)) shift(node, wayOut(node, obstacle), 1);
     }
   }
+  return hasOverlaps;
 }
 
 /**
@@ -68,12 +69,16 @@ export function separateCaptions(
   slack: number,
 ): boolean {
   let hasOverlaps = false;
-  for (const [index, one] of nodes.entries()) {
-    for (const other of nodes.slice(index + 1)) {
-      const movers = Number(moving.has(one)) + Number(moving.has(other));
-      const [across, down] = [other.x - one.x, other.y - one.y];
+  for (let index = 0; index < nodes.length; index++) {
+    const one = nodes[index] as NetworkNode;
+    for (let next = index + 1; next < nodes.length; next++) {
+      const other = nodes[next] as NetworkNode;
+      const across = other.x - one.x;
+      const down = other.y - one.y;
       const missing = { x: NODE_WIDTH + slack - Math.abs(across), y: NODE_HEIGHT + slack - Math.abs(down) };
-      if (!movers || missing.x <= 0 || missing.y <= 0) continue;
+      if (missing.x <= 0 || missing.y <= 0) continue; // So it is for most pairs.
+      const movers = Number(moving.has(one)) + Number(moving.has(other));
+      if (!movers) continue;
       hasOverlaps ||= Math.min(missing.x, missing.y) > slack;
       // Along the shorter way, and only across or down.
       const isAcross = missing.x / NODE_WIDTH < missing.y / NODE_HEIGHT;

@@ -18,6 +18,16 @@ const overlaps = ({ nodes }: Network) =>
     }),
   );
 
+/** The nodes under which lines run that have nothing to do with them. */
+const covered = ({ nodes, edges }: Network) =>
+  edges.flatMap(({ source, target }) =>
+    nodes.filter((node) => {
+      if (node === source || node === target) return false;
+      // Within this ellipse around the line, the disc would touch it.
+      return apart(source, node) + apart(node, target) < Math.hypot(apart(source, target), 2 * node.radius);
+    }),
+  );
+
 test('a cluster grows ring by ring', () => {
   const sizes = [0, 1, 6, 7, 16, 17, 30, 48, 49].map((count) => Math.round(clusterRadius(count)));
   assert.deepEqual(sizes, [0, 159, 159, 239, 239, 329, 329, 424, 594]);
@@ -67,15 +77,7 @@ test('no line runs under a record that it has nothing to do with', () => {
       });
       const network = networkOf(edges.join());
       layOutAll(network);
-      const covered = network.edges.flatMap(({ source, target }) =>
-        network.nodes.filter((node) => {
-          if (node === source || node === target) return false;
-          const detour = apart(source, node) + apart(node, target);
-          // Within this ellipse around the line, the disc would touch it.
-          return detour < Math.hypot(apart(source, target), 2 * node.radius);
-        }),
-      );
-      assert.deepEqual(covered, [], `${people} people, ${seed}`);
+      assert.deepEqual(covered(network), [], `${people} people, ${seed}`);
     }
   }
 });
@@ -119,4 +121,32 @@ test('newcomers leave everything else in its place, also when it was arranged by
   // The new case stands beside the old one, on the side of the record that led to it.
   const [first, second] = [nodeOf(grown, 'case_1'), nodeOf(grown, 'case_2')];
   assert.ok(second.x > phone.x && Math.abs(second.y - first.y) < 50, `${second.x} ${second.y}`);
+});
+
+test('people who are added one after the other stand by themselves, and hardly move the others', () => {
+  const networkWith = (people: number, seed: number) => {
+    const edges = Array.from({ length: people }, (_, id) => {
+      const knows = id % 4 ? '' : `, person_${id} - person_${(id * seed + 3) % 12}`;
+      return `case_1 - person_${id}, person_${id} - phone_${id}${knows}`;
+    });
+    return networkOf(`${edges}, ${caseWith(1 + (seed % 6))}`);
+  };
+  for (const first of [12, 20]) {
+    for (let seed = 1; seed <= 10; seed++) {
+      let network = networkWith(first, seed);
+      layOutAll(network);
+      for (const added of [1, 2, 3, 4, 7]) {
+        const about = `${first} people and ${added}, ${seed}`;
+        const old = network.nodes.map(({ id, x, y, home }) => ({ id, x, y, home }));
+        network = networkWith(first + added, seed);
+        for (const { id, ...place } of old) Object.assign(nodeOf(network, id), place);
+        placeNewcomers(network, { x: 0, y: 0 }, everything);
+
+        assert.deepEqual([covered(network), overlaps(network)], [[], []], about);
+        const furthest = Math.max(...network.nodes.map(({ x, y }) => Math.hypot(x, y)));
+        const moved = old.reduce((sum, place) => sum + apart(nodeOf(network, place.id), place), 0);
+        assert.ok(furthest < 2000 && moved / old.length < 40, `${about}: ${furthest}, ${moved / old.length}`);
+      }
+    }
+  }
 });

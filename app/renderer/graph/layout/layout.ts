@@ -83,7 +83,18 @@ export function placeNewcomers(
   );
   placeContacts(network, newcomers);
   separate(newcomers, settled.filter(isShown), { padding: 6, passes: 3 });
-  if (settlesAtOnce(network)) clearLines(network.nodes, network.edges, { movable: newcomers });
+  findRoom(network, newcomers);
+}
+
+/** Moves these nodes until no line runs under a foreign one. Without room for that, the other records make way a little. */
+function findRoom(network: Network, wanted: readonly NetworkNode[]): void {
+  if (!wanted.length || !settlesAtOnce(network)) return;
+  const { nodes, edges } = network;
+  const places = nodes.map(({ x, y }) => ({ x, y }));
+  if (clearLines(nodes, edges, { movable: wanted, isTight: true })) return;
+  for (const [index, { x, y }] of places.entries()) moveTo(nodes[index] as NetworkNode, x, y);
+  const records = nodes.filter(({ type }) => type !== 'case');
+  clearLines(nodes, edges, { movable: [...wanted, ...records], isTight: true });
 }
 
 /** Moves the ends of links that were not in the old network, until these run under no foreign node. */
@@ -94,8 +105,7 @@ export function clearNewLinks(network: Network, old: Network): void {
     .flatMap(({ source, target }) => [source, target])
     .filter(({ type }) => type !== 'case');
   // An expansion brings links along, and leaves everything else in its place.
-  if (!ends.every(({ id }) => old.nodeById.has(id)) || !settlesAtOnce(network)) return;
-  if (ends.length) clearLines(network.nodes, network.edges, { movable: ends });
+  if (ends.every(({ id }) => old.nodeById.has(id))) findRoom(network, ends);
 }
 
 interface Cluster {
@@ -132,14 +142,41 @@ function placeRecords(network: Network, clusters: readonly Cluster[], middle: Po
   for (const { centre, records } of clusters) {
     const [across, down] = [centre.x - middle.x, centre.y - middle.y];
     const startAngle = Math.hypot(across, down) < 1 ? UPWARDS : Math.atan2(down, across);
-    placeOnRings(
-      centre,
-      records.filter((node) => !ownerOf(network, node)),
-      RECORD_RINGS,
-      { startAngle },
-    );
+    const alone = records.filter((node) => !ownerOf(network, node));
+    const around = findAround(network, centre);
+    if (settlesAtOnce(network) && around.length > alone.length) placeInGaps(centre, alone, around);
+    else placeOnRings(centre, alone, RECORD_RINGS, { startAngle });
     const home = { x: centre.x, y: centre.y };
     for (const node of [centre, ...records]) node.home = home;
+  }
+}
+
+/** The records of a case, and their neighbours, that have a place. */
+function findAround({ edgesAt }: Network, centre: NetworkNode): readonly NetworkNode[] {
+  const neighboursOf = (node: NetworkNode) => (edgesAt.get(node) ?? []).map((edge) => otherEnd(edge, node));
+  const own = neighboursOf(centre);
+  return [...new Set([...own, ...own.flatMap(neighboursOf)])].filter(
+    (node) => node !== centre && isPlaced(node),
+  );
+}
+
+/** Places each node in the widest gap between those around the centre, about as far away as the two beside it. */
+function placeInGaps(centre: Point, nodes: readonly NetworkNode[], around: readonly Point[]): void {
+  const seen = around.map(({ x, y }) => ({
+    angle: Math.atan2(y - centre.y, x - centre.x),
+    distance: Math.hypot(x - centre.x, y - centre.y),
+  }));
+  for (const node of nodes) {
+    seen.sort((one, other) => one.angle - other.angle);
+    const gaps = seen.map((one, index) => {
+      const next = seen[index + 1] ?? seen[0] ?? one;
+      const width = next.angle - one.angle + (index === seen.length - 1 ? 2 * Math.PI : 0);
+      return { width, angle: one.angle + width / 2, distance: (one.distance + next.distance) / 2 };
+    });
+    const widest = gaps.reduce((one, other) => (other.width > one.width ? other : one));
+    seen.push(widest);
+    const { angle, distance } = widest;
+    moveTo(node, centre.x + Math.cos(angle) * distance, centre.y + Math.sin(angle) * distance);
   }
 }
 

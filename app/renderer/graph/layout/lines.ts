@@ -10,12 +10,16 @@ interface Room {
 }
 const WITH_CAPTION: Room = { below: 15, margin: 46 };
 const DISC_ALONE: Room = { below: 0, margin: 14 };
-/** A larger network has no room for captions between its lines. */
-const MOST_WITH_CAPTIONS = 60;
+/** In a larger network, lines have no room beside the captions, and run behind them. */
+const MOST_BESIDE_CAPTIONS = 60;
+/** In a larger one, the captions have no room either. */
+const MOST_WITH_CAPTIONS = 120;
 /** How much less is enough: each pass may bring a node back a little. */
 const SLACK = 4;
 /** Most networks need fewer than 30, one of 40 people up to 300. */
 const MOST_PASSES = 300;
+/** The padding with which `separate` moves only discs that (almost) touch. */
+const HARDLY_APART = -36;
 /** In a larger network, only lines between records are cleared: those to a case have no room beside each other. */
 const MOST_IN_STAR = 120;
 
@@ -26,21 +30,24 @@ interface Options {
   /** The others stay where they are, as pinned nodes do. */
   readonly movable?: readonly NetworkNode[];
   readonly passes?: number;
+  /** Lines may run behind captions: they stay readable, and fewer nodes have to move. */
+  readonly isTight?: boolean;
 }
 
 /**
  * Moves nodes until no line runs under a node that isn't one of its ends: a phone would look like somebody else's.
+ * Returns whether it has succeeded.
  */
 export function clearLines(
   nodes: readonly NetworkNode[],
   edges: readonly NetworkEdge[],
-  { movable = nodes, passes = MOST_PASSES }: Options = {},
-): void {
+  { movable = nodes, passes = MOST_PASSES, isTight = nodes.length > MOST_BESIDE_CAPTIONS }: Options = {},
+): boolean {
   const moving = new Set(movable.filter(({ isPinned }) => !isPinned));
   const resting = nodes.filter((node) => !moving.has(node));
   const lines = nodes.length > MOST_IN_STAR ? edges.filter((edge) => !isAtCase(edge)) : edges;
   const hasCaptions = haveRoomForCaptions(nodes);
-  const room = hasCaptions ? WITH_CAPTION : DISC_ALONE;
+  const room = isTight ? DISC_ALONE : WITH_CAPTION;
   let isClear = false;
   for (let pass = 0; pass < passes && !isClear; pass++) {
     isClear = true;
@@ -53,9 +60,12 @@ export function clearLines(
         pushApart(line, node, way, moving);
       }
     }
-    if (hasCaptions) isClear = !separateCaptions(nodes, moving, SLACK) && isClear;
-    else if (!isClear) separate([...moving], resting, { padding: 0, passes: 1 });
+    const hasOverlaps = hasCaptions
+      ? separateCaptions(nodes, moving, SLACK)
+      : separate([...moving], resting, { padding: isClear ? HARDLY_APART : 0, passes: 1 });
+    isClear &&= !hasOverlaps;
   }
+  return isClear;
 }
 
 const isAtCase = ({ source, target }: NetworkEdge): boolean =>
@@ -85,6 +95,9 @@ function wayOff({ source, target }: NetworkEdge, node: NetworkNode, { below, mar
   return { x: -down * way, y: across * way, missing, share };
 }
 
+/** With less, an end that alone may move, and hardly turns the line away from the node, would be thrown out of sight. */
+const SMALLEST_LEVER = 0.25;
+
 /** Moves the node one way and the line's ends the other way, each as far as it changes the distance. */
 function pushApart(
   { source, target }: NetworkEdge,
@@ -98,6 +111,9 @@ function pushApart(
     [target, -share],
   ] as const;
   const parts = ways.filter(([one]) => moving.has(one));
-  const total = parts.reduce((sum, [, part]) => sum + part * part, 0);
+  const total = Math.max(
+    SMALLEST_LEVER,
+    parts.reduce((sum, [, part]) => sum + part * part, 0),
+  );
   for (const [one, part] of parts) moveTo(one, one.x + (x * part) / total, one.y + (y * part) / total);
 }
