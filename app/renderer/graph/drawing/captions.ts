@@ -2,7 +2,7 @@ import { captionStandsAbove, cutText, wrapCaption } from '../../../src/shared/gr
 import { type Box, discBox, type Point } from '../../../src/shared/graph/geometry.ts';
 import { GRAPH_NODE_TYPES } from '../../../src/shared/graph/graph-data.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
-import type { TakenRoom } from '../../../src/shared/taken-room.ts';
+import { createTakenRoom, type TakenRoom } from '../../../src/shared/taken-room.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import { type Network, type NetworkNode, otherEnd } from '../network.ts';
 import { isInside, type Size } from '../viewport.ts';
@@ -151,6 +151,9 @@ export interface OnCanvas extends Disc {
   readonly emphasis: 'strong' | 'light' | null;
 }
 
+/** Between a text and the dots beside its own, in pixels: any closer, and it would seem to name one of them. */
+const CLEARANCE = 12;
+
 /** A side without room for this needs no measuring. */
 const SMALLEST_CAPTION = { width: 20, height: SMALLEST_TEXT };
 
@@ -161,21 +164,33 @@ function rankOf({ emphasis, node }: OnCanvas): number {
   return emphasis === 'light' ? rank - GRAPH_NODE_TYPES.length : rank;
 }
 
+interface ToCaption {
+  /** The nodes that may have a caption. */
+  readonly named: readonly OnCanvas[];
+  /** All that are on the canvas. */
+  readonly drawn: readonly OnCanvas[];
+}
+
 /**
  * The captions for which there is room beside their discs, most important first: those of cases and of marked nodes,
- * then by type. None covers another one, and only those of cases and of strongly marked nodes may cover discs.
+ * then by type. None covers another one, and only those of cases and of strongly marked nodes may stand at other discs.
  */
 export function fitCaptions(
-  nodes: readonly OnCanvas[],
+  { named, drawn }: ToCaption,
   usualPlaceOf: (node: NetworkNode) => Place,
   write: (node: NetworkNode, isNarrow: boolean) => CaptionText,
   room: TakenRoom,
   canvas: Size,
 ): readonly Caption[] {
-  for (const { at, radius } of nodes) room.take(discBox(at, radius));
+  for (const { at, radius } of named) room.take(discBox(at, radius));
   const texts = new Set<Box>();
+  const dots = createTakenRoom<OnCanvas & Box>();
+  for (const one of drawn) dots.take({ ...one, ...discBox(one.at, one.radius + CLEARANCE) });
+  const isMistakable = (text: Box, { node }: OnCanvas): boolean =>
+    dots.findAt(text, (dot) => dot.node !== node) !== undefined;
 
   function findPlace(one: OnCanvas): Caption | undefined {
+    const rank = rankOf(one);
     const usual = usualPlaceOf(one.node);
     const sides = [usual.side, ...SIDES.filter((side) => side !== usual.side)].filter((side) =>
       room.isFree(boxBeside(one, side, SMALLEST_CAPTION)),
@@ -186,16 +201,16 @@ export function fitCaptions(
         const box = boxBeside(one, side, text);
         // At the canvas's edge, a caption leaves its usual side only for one where it is whole.
         if (!room.isFree(box) || (side !== usual.side && !isInside(box, canvas))) continue;
+        if (rank > CASES && isMistakable(box, one)) continue;
         return { ...text, place: { side, isNarrow }, box };
       }
     }
-    const rank = rankOf(one);
     if (rank > CASES) return undefined;
     const caption = placeCaption(write(one.node, false), one, usual);
     const coversText = room.findAt(caption.box, (taken) => texts.has(taken)) !== undefined;
     return coversText && rank !== ALWAYS ? undefined : caption;
   }
-  return nodes
+  return named
     .toSorted((one, other) => rankOf(one) - rankOf(other))
     .flatMap((one) => {
       const caption = findPlace(one);

@@ -49,7 +49,7 @@ export function drawScene(stage: Stage, march: number): boolean {
 
   const room = createTakenRoom();
   const captions = fitCaptions(
-    findNamed(stage, drawn, highlight),
+    { named: findNamed(stage, drawn, highlight), drawn },
     (node) => usualPlace(graph.network, node),
     (node, isNarrow) => writeCaption(node, lookOf(stage, node, isNarrow), measureText),
     room,

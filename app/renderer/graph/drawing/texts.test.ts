@@ -8,7 +8,7 @@ import { placeEdgeLabels } from './edge-labels.ts';
 
 const measure = (text: string, size = 10) => text.length * size * 0.6;
 
-test('captions cover neither each other nor other dots, and the important ones come first', () => {
+test('captions cover neither each other nor other dots, nor stand at one, and the important ones come first', () => {
   const canvas = { width: 400, height: 400 };
   const fit = (ids: string, distance: number, strong = '') => {
     const drawn = networkOf(ids).nodes.map((node, index) => {
@@ -16,7 +16,7 @@ test('captions cover neither each other nor other dots, and the important ones c
       return { node, at, radius: 5, emphasis: node.id === strong ? 'strong' : null } as const;
     });
     const captions = fitCaptions(
-      drawn,
+      { named: drawn, drawn },
       () => ({ side: [0, 1], isNarrow: false }),
       (node, isNarrow) => writeCaption(node, { scale: 1, isSelected: false, isNarrow }, measure),
       createTakenRoom(),
@@ -24,15 +24,18 @@ test('captions cover neither each other nor other dots, and the important ones c
     );
     for (const [index, { node, box }] of captions.entries()) {
       assert.ok(captions.slice(index + 1).every((other) => !boxesOverlap(box, other.box)));
-      const covered = drawn.filter(({ at }) => boxesOverlap(box, discBox(at, 5)));
-      assert.ok(!covered.length || node.type === 'case' || node.id === strong, node.id);
+      const isMistakable = drawn.some(
+        (one) => one.node !== node && boxesOverlap(box, discBox(one.at, 5 + 8)),
+      );
+      assert.ok(!isMistakable || node.type === 'case' || node.id === strong, node.id);
     }
     return captions.map(({ node }) => node.id);
   };
   const nine = 'tag_1, tag_2, tag_3, tag_4, case_1, person_1, tag_5, tag_6, tag_7';
-  assert.deepEqual(fit(nine, 12).slice(0, 2), ['case_1', 'person_1']);
-  assert.deepEqual(fit(nine, 12, 'tag_4')[0], 'tag_4');
-  assert.ok(fit(nine, 12).length < 9);
+  assert.deepEqual(fit(nine, 12), ['case_1'], 'no side is free of other dots');
+  assert.deepEqual(fit(nine, 12, 'tag_4'), ['tag_4', 'case_1']);
+  assert.deepEqual(fit(nine, 32).slice(0, 2), ['case_1', 'person_1']);
+  assert.ok(fit(nine, 32).length < 9);
   assert.equal(fit(nine, 45).length, 9, 'each finds a side');
 });
 
