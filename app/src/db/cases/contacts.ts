@@ -13,6 +13,9 @@ interface Phone {
   readonly text: string;
 }
 
+/** With a country code and the zero that is dialled without it. */
+const LONGEST = 16;
+
 /**
  * The phone numbers in a field, which may hold several: "0171 5551234 / 030 998877". What is too short for a number of
  * its own belongs to the one before it, as in "0171/5551234" or "5550101 ext. 22".
@@ -23,15 +26,10 @@ export function phonesIn(value: unknown): Phone[] {
     const digits = digitsOf(text);
     return digits.length < SHORTEST ? [] : [{ digits, text }];
   }
-  // Behind an area code, a slash leads to the rest of the number, which begins with neither 0 nor +.
-  const hasAreaCode = /^\D*(?:\+|0)/.test(text);
-  const numbers = [''];
-  for (const part of text.split(/(?=[^\d\s().-])/)) {
-    const isRest = hasAreaCode && /^\/[\s(]*[1-9]/.test(part);
-    const areWhole = [numbers.at(-1) ?? '', part].every((one) => digitsOf(one).length >= SHORTEST);
-    if (areWhole && !isRest) numbers.push(part);
-    else numbers.push(`${numbers.pop()}${part}`);
-  }
+  // First at commas, words and the like: a slash may also stand within a number.
+  const numbers = joinShort(text.split(/(?=[^\d\s()./-])/)).flatMap((part) =>
+    joinShort(part.split(/(?=\/)/)),
+  );
   const isOne = numbers.length === 1;
   const phones = numbers.map((number) => ({
     digits: digitsOf(number),
@@ -39,6 +37,22 @@ export function phonesIn(value: unknown): Phone[] {
   }));
   const unique = new Map(phones.map((phone) => [phone.digits, phone]));
   return [...unique.values()].filter(({ digits }) => digits.length >= SHORTEST);
+}
+
+/** Joins the parts of a text that are no phone numbers of their own. */
+function joinShort(parts: readonly string[]): string[] {
+  // Behind an area code, a slash leads to the rest of the number, which begins with neither 0 nor +.
+  const hasAreaCode = /^\D*(?:\+|0)/.test(parts.join(''));
+  const numbers = [''];
+  for (const part of parts) {
+    const joined = `${numbers.at(-1)}${part}`;
+    const areWhole = [numbers.at(-1) ?? '', part].every((one) => digitsOf(one).length >= SHORTEST);
+    const isRest = hasAreaCode && /^\/[\s(]*[1-9]/.test(part);
+    const isTooLong = part.startsWith('/') && digitsOf(joined).length > LONGEST;
+    if (isTooLong || (areWhole && !isRest)) numbers.push(part);
+    else numbers[numbers.length - 1] = joined;
+  }
+  return numbers;
 }
 
 const digitsOf = (text: string): string => text.replace(/\D/g, '');
