@@ -68,21 +68,21 @@ const SHOW = {
   tag: (row) => ['tag', firstOf(row.name), 'case-tag', 'tagged'],
 } satisfies Partial<Record<keyof GraphRecords, (row: RecordRow) => Shown>>;
 
-/** The same for the entries of a list inside the case's row. */
+/** The same for the entries of a list inside the case's row. Their places in it change, and name nobody. */
 const SHOW_LISTED = {
-  vehicles_json: ({ make, model, plate, name }, number) => [
+  vehicles_json: ({ make, model, plate, name }) => [
     'vehicle',
-    firstOf(joined(' ', make, model, plate), name, `Vehicle ${number}`),
+    firstOf(joined(' ', make, model, plate), name, 'Vehicle'),
     'case-vehicle',
     'vehicle',
   ],
-  orgs_json: ({ name, label, title }, number) => [
+  orgs_json: ({ name, label, title }) => [
     'organization',
-    firstOf(name, label, title, `Org ${number}`),
+    firstOf(name, label, title, 'Org'),
     'case-org',
     'organization',
   ],
-} satisfies Readonly<Record<string, (entry: EmbeddedRecord, number: number) => Shown>>;
+} satisfies Readonly<Record<string, (entry: EmbeddedRecord) => Shown>>;
 
 /** Turns records into nodes, and the ways in which they belong together into edges. */
 export function buildGraph(records: GraphRecords, { cases, casesOf }: Connections): BuiltGraph {
@@ -122,7 +122,7 @@ export function buildGraph(records: GraphRecords, { cases, casesOf }: Connection
     for (const { case_id, [column]: list } of inOrder(records, 'lists')) {
       for (const [place, entry] of nameOldTexts(readJsonList(sentText(list))).entries()) {
         if (!isEmbeddedRecord(entry)) continue;
-        const [type, label, edge, relation] = SHOW_LISTED[column](entry, place + 1);
+        const [type, label, edge, relation] = SHOW_LISTED[column](entry);
         const data = Object.fromEntries(Object.entries(entry).filter(([name]) => !name.startsWith('photo')));
         const node = addNode(`${type}_${case_id}_${identityOf(entry) || place}`, label, { ...data, case_id });
         addEdge(edge, `case_${case_id}`, node, relation);

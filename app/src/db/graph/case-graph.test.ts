@@ -60,10 +60,10 @@ test('the graph of a case has all its records, named as people know them', () =>
       'statement_1: STM-004 R02: Statement',
       'tag_1: Fraud',
       'vehicle_1_0: Saab AB 1',
-      'vehicle_1_v-1: Vehicle 3',
+      'vehicle_1_v-1: Vehicle',
       'vehicle_1_3: Van',
       'organization_1_0: Bank',
-      'organization_1_1: Org 2',
+      'organization_1_1: Org',
     ],
   );
   assert.deepEqual(edgesOf(graph).slice(0, 6), [
@@ -153,18 +153,51 @@ test('a node lists the cases in which it is known, and the links that lead out o
     ]),
     [
       ['a', 'knows', 'target', 'Bo', 2, 'C-10'],
-      ['e', 'owned by', 'source', 'Vehicle 1', 2, 'C-10'],
+      ['e', 'owned by', 'source', 'Vehicle', 2, 'C-10'],
       ['h', 'called', 'target', '5559999', 0, ''], // Nobody has it any more, but it still names itself.
     ],
   );
 });
 
-test('people of one case who have the same name are numbered', () => {
-  const { db, acrossCases } = openGraph({}, {});
-  db.exec(`INSERT INTO case_people (case_id, first_name, last_name)
-    VALUES (1, 'Unknown', 'Male'), (1, 'Ana', 'Lee'), (1, 'Unknown', 'Male'), (2, 'Ana', 'Lee')`);
-  const labels = acrossCases([1, 2], [1, 2]).nodes.map(({ label }) => label);
-  assert.deepEqual(labels.slice(2), ['Unknown Male (1)', 'Ana Lee', 'Unknown Male (2)', 'Ana Lee']);
+test('a record that has namesakes in its case keeps its number, whatever is added, renamed or shown', () => {
+  const van = (id: string) => ({ _qelEntityId: id, make: 'Van' });
+  const { db, caseGraph, acrossCases } = openGraph(
+    { vehicles_json: JSON.stringify([van('a'), van('b')]) },
+    {},
+  );
+  db.exec(`
+    INSERT INTO case_people (first_name, last_name, case_id) VALUES ('Unknown', 'Male', 1), ('Ana', 'Lee', 1),
+      ('Unknown', 'Male', 1), ('Unknown', 'Male', 1), ('Unknown', 'Male (3)', 1), ('Bo', 'Lee', 2);
+    INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id, relationship)
+      VALUES ('a', '2', 'person', '6', 'person', '3', 'stabbed'), ('b', '2', 'person', '6', 'vehicle', '1_b', 'has');`);
+  const labelsIn = ({ nodes }: ReturnType<typeof caseGraph>) =>
+    Object.fromEntries(
+      nodes.filter(({ type }) => ['person', 'vehicle'].includes(type)).map(({ id, label }) => [id, label]),
+    );
+  const labels = labelsIn(caseGraph(1));
+  const { vehicle_1_a, vehicle_1_b, ...people } = labels;
+  assert.deepEqual(people, {
+    person_1: 'Unknown Male (1)',
+    person_2: 'Ana Lee',
+    person_3: 'Unknown Male (3)',
+    person_4: 'Unknown Male (4)',
+    person_5: 'Unknown Male (3) (5)',
+  });
+  assert.match(`${vehicle_1_a}, ${vehicle_1_b}`, /^Van \(\d{5}\), Van \(\d{5}\)$/);
+  assert.notEqual(vehicle_1_a, vehicle_1_b);
+
+  const expected = { person_3: 'Unknown Male (3)', vehicle_1_b };
+  assert.deepEqual(labelsIn(acrossCases([2], [2])), { ...expected, person_6: 'Bo Lee' });
+  assert.deepEqual(labelsIn(acrossCases([1, 2], [1, 2])), { ...labels, person_6: 'Bo Lee' });
+  const links = caseGraph(2).nodes.flatMap(({ manualCrossCaseLinks = [] }) => manualCrossCaseLinks);
+  assert.deepEqual(
+    links.map(({ otherLabel }) => otherLabel),
+    Object.values(expected),
+  );
+
+  db.exec(`UPDATE case_people SET first_name = 'Sven', last_name = 'Holt' WHERE id = 1`);
+  db.prepare('UPDATE cases SET vehicles_json = ? WHERE id = 1').run(JSON.stringify([van('c'), van('b')]));
+  assert.deepEqual({ ...labelsIn(caseGraph(1)), ...expected }, labelsIn(caseGraph(1)));
 });
 
 test('only vehicles with the same plate are the same, in every script', () => {

@@ -36,7 +36,7 @@ export const inOrder = (records: GraphRecords, kind: Kind): readonly RecordRow[]
   [...records[kind].values()].sort(ORDER[kind] ?? byId);
 
 /** Where the record behind a node is. Phones and e-mail addresses are found through the people who have them. */
-const KIND_OF: ReadonlyMap<GraphNodeType, Kind> = new Map([
+export const KIND_OF: ReadonlyMap<GraphNodeType, Kind> = new Map([
   ['case', 'case'],
   ['person', 'person'],
   ['address', 'address'],

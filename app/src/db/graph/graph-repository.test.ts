@@ -140,7 +140,10 @@ function trimWholeGraph(
   for (const id of chosen) kept.add(id);
   for (const [one, other] of eachWay()) if (chosen.has(one) && !isCase(other)) kept.add(other);
   return {
-    nodes: tellApart([...nodes.values()].filter(({ id }) => kept.has(id))),
+    nodes: tellApart(
+      [...nodes.values()].filter(({ id }) => kept.has(id)),
+      nodes.values(),
+    ),
     edges: edges.filter(({ source, target }) =>
       [source, target].every((id) => kept.has(id) && nodes.has(id)),
     ),

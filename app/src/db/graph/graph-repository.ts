@@ -1,12 +1,17 @@
-import { type GraphData, type GraphEdge, splitNodeId } from '../../shared/graph/graph-data.ts';
+import {
+  type GraphData,
+  type GraphEdge,
+  type GraphNode,
+  splitNodeId,
+} from '../../shared/graph/graph-data.ts';
 import { createGraphNodeResolver } from '../cases/graph-node-resolver.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { buildGraph } from './build-graph.ts';
 import { type Connections, contactsOf } from './connections.ts';
 import { createLinkReader } from './graph-links.ts';
-import { createRecordReader, createRecords, type GraphRecords, inOrder } from './graph-records.ts';
+import { createRecordReader, createRecords, type GraphRecords, inOrder, KIND_OF } from './graph-records.ts';
 import { findMatches, joinMatches, personNodeId } from './matches.ts';
-import { tellApart } from './namesakes.ts';
+import { mayHaveNamesakes, tellApart } from './namesakes.ts';
 import { noteOutsideLinks } from './outside-links.ts';
 
 export interface GraphScope {
@@ -86,6 +91,17 @@ export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphReposi
     return records;
   }
 
+  /** Numbers namesakes. All records of their cases are read for that, since a case may be shown in part. */
+  function nameApart(nodes: readonly GraphNode[], connections: Connections): GraphNode[] {
+    const records = createRecords();
+    const byKind = Map.groupBy(nodes.filter(mayHaveNamesakes), ({ type }) => KIND_OF.get(type));
+    for (const [kind, group] of byKind) {
+      const caseIds = new Set(group.map(({ data }) => Number(data.case_id)));
+      if (kind) reader.addCases(records, [...caseIds], [kind]);
+    }
+    return tellApart(nodes, buildGraph(records, connections).nodes.values());
+  }
+
   return {
     getCaseGraph(caseId, connections) {
       const records = createRecords();
@@ -96,9 +112,15 @@ export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphReposi
       const links = manual.filter(({ source, target }) => isHere(source) !== isHere(target));
       const outside = createRecords();
       addNodes(outside, neighboursOf(links, isHere), connections);
-      const others = buildGraph(outside, connections).nodes;
+      const others = nameApart([...buildGraph(outside, connections).nodes.values()], connections);
+      const noted = noteOutsideLinks(nodes, {
+        caseId,
+        links,
+        others: new Map(others.map((node) => [node.id, node])),
+        cases: connections.cases,
+      });
       return {
-        nodes: tellApart(noteOutsideLinks(nodes, { caseId, links, others, cases: connections.cases })),
+        nodes: tellApart(noted, noted),
         edges: [...edges, ...manual.filter(({ source, target }) => isHere(source) && isHere(target))],
       };
     },
@@ -124,7 +146,10 @@ export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphReposi
       ]);
       const isKept = (edge: GraphEdge) => isHere(edge) && kept.has(edge.source) && kept.has(edge.target);
       return {
-        nodes: tellApart([...nodes.values()].filter(({ id }) => kept.has(id))),
+        nodes: nameApart(
+          [...nodes.values()].filter(({ id }) => kept.has(id)),
+          connections,
+        ),
         edges: [
           ...edges.filter(isKept),
           ...joinMatches(
