@@ -117,6 +117,38 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     await press('[data-qel-action="graph-clear-focus"]');
   });
 
+  await t.test('a reload leaves a dragged node, a closed inspector and the fitted view alone', async () => {
+    const reload = () => page.evaluate(() => document.getElementById('graph-retry')?.click());
+    await click(PERSON);
+    await press('#graph-inspector-tab');
+    const { x, y } = await placeOf(PERSON);
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 30, y, { steps: 3 });
+    await reload();
+    await rest();
+    await page.mouse.move(x + 50, y + 20, { steps: 3 });
+    await page.mouse.up();
+    const dragged = await placeOf(PERSON);
+    assert.deepEqual([Math.round(dragged.x - x), Math.round(dragged.y - y)], [50, 20]);
+    assert.equal(await page.$eval('#graph-inspector', (panel) => (panel as HTMLElement).hidden), true);
+
+    await click(PERSON);
+    await reload();
+    const widthOf = () =>
+      page.evaluate(() => {
+        const across = Object.values(graphTools.placesOfNodes()).map((place) => place.x);
+        return Math.max(...across) - Math.min(...across);
+      });
+    const before = await widthOf();
+    await press('#nav-cases');
+    await page.setViewport({ width: 1900, height: 1200 });
+    await press('#nav-graph');
+    assert.ok((await widthOf()) > 1.2 * before, 'the network fills the larger window');
+    await page.setViewport({ width: 1360, height: 860 });
+    await press('[data-qel-action="graph-reset-layout"]');
+  });
+
   await t.test('a phone leads into other cases, and what was there stays where it was', async () => {
     await click(PHONE);
     const places = await page.evaluate(() =>

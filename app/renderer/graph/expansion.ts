@@ -53,6 +53,8 @@ export async function expandNode(node: NetworkNode, onlyCaseId?: number): Promis
     graph.anchorId = graph.selectedId = graph.focusedId = node.id;
     if (!(await loadNetwork({ keepsPlaces: true, anchorId: node.id }))) return;
     const count = countOf(linked.length, 'linked case');
+    const expanded = selectedNode();
+    if (expanded) showDetail(expanded);
     graph.expansion = { label: node.label, detail: `Showing ${count}` };
     drawStatus();
     showToast(`Showing ${count} from ${node.label}.`, 'info', 4200);

@@ -1,4 +1,5 @@
 import type { GraphEdgeType } from '../../src/shared/graph/graph-data.ts';
+import { onOtherUser } from '../page/session.ts';
 import { type Network, type NetworkNode, otherEnd } from './network.ts';
 
 /** The edges between a person and what would still name them: phones, e-mail addresses and statements. */
@@ -9,17 +10,31 @@ const NAMING: ReadonlySet<GraphEdgeType> = new Set([
   'statement-person-name',
 ]);
 
+/** What the user has hidden or shown again, by node id. It outlasts every network, and a workstation lock. */
+const wishes = new Map<string, 'hidden' | 'shown'>();
+onOtherUser(() => wishes.clear());
+
 /** Hides a node, or shows it again. What names a person goes with them, unless it names somebody shown, too. */
 export function toggleHidden(network: Network, node: NetworkNode): void {
-  node.isHidden = !node.isHidden;
-  if (node.type === 'person') hideWithPeople(network, namedBy(network, node));
+  const { isHidden } = node;
+  wishes.delete(node.id);
+  if (!isHidden) wishes.set(node.id, 'hidden');
+  if (node.type === 'person') {
+    for (const { id } of namedBy(network, node)) if (wishes.get(id) === 'shown') wishes.delete(id);
+  }
+  applyHiding(network);
+  if (!isHidden || !node.isHidden) return;
+  wishes.set(node.id, 'shown'); // Although the people are hidden whom it names.
+  node.isHidden = false;
 }
 
-/** Hides those of the records that name only hidden people, and shows the others. */
-export function hideWithPeople(network: Network, records: readonly NetworkNode[]): void {
-  for (const record of records) {
-    const people = namedBy(network, record);
-    record.isHidden = people.length > 0 && people.every(({ isHidden }) => isHidden);
+/** Hides what the user has hidden, and what names only hidden people. */
+export function applyHiding(network: Network): void {
+  for (const node of network.nodes) node.isHidden = wishes.get(node.id) === 'hidden';
+  for (const node of network.nodes) {
+    if (node.type === 'person' || wishes.has(node.id)) continue;
+    const people = namedBy(network, node);
+    node.isHidden = people.length > 0 && people.every(({ isHidden }) => isHidden);
   }
 }
 

@@ -46,6 +46,20 @@ export function clearDetail(): void {
 
 /** Shows what is known of the node, and opens the panel. */
 export function showDetail(node: NetworkNode): void {
+  drawDetail(node);
+  if (panel().hidden) setTimeout(() => isDetailShown() && setOpen(true), DOUBLE_CLICK_MS);
+}
+
+/** After a change of the network. What the user has closed stays closed. */
+export function redrawDetail(node: NetworkNode | undefined): void {
+  if (!node) clearDetail();
+  if (!node || !isDetailShown()) return;
+  const top = detail().querySelector('.drawer-pane')?.scrollTop ?? 0;
+  drawDetail(node);
+  detail().querySelector('.drawer-pane')?.scrollTo({ top, behavior: 'instant' });
+}
+
+function drawDetail(node: NetworkNode): void {
   const photo = make('span', { class: 'graph-sign' }, icon(LOOKS[node.type].icon));
   photo.style.setProperty('--sign', node.color);
   const facts = fieldsOf(node).flatMap(([label, value]) => fact(label, value));
@@ -86,7 +100,6 @@ export function showDetail(node: NetworkNode): void {
   );
   el('graph-inspector-hint').hidden = true;
   detail().hidden = false;
-  if (panel().hidden) setTimeout(() => isDetailShown() && setOpen(true), DOUBLE_CLICK_MS);
   void showPhoto(node, photo);
 }
 

@@ -3,11 +3,11 @@ import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onSessionEnd } from '../page/session.ts';
 import { fadeIn, fitView, redraw, showNewcomers } from './canvas.ts';
-import { hideWithPeople } from './hiding.ts';
-import { clearDetail, showDetail } from './inspector.ts';
+import { applyHiding } from './hiding.ts';
+import { clearDetail, redrawDetail } from './inspector.ts';
 import { clearNewLinks, layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
-import { startGrowth, startSettling, stopMotion } from './motion.ts';
+import { motion, startGrowth, startSettling } from './motion.ts';
 import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
 import { settlesAtOnce } from './simulation.ts';
 import { forgetGraph, graph, isShown, nodeById, selectedNode } from './state.ts';
@@ -61,11 +61,8 @@ export function loadCase(caseId: number): Promise<boolean> {
 }
 
 /** Loads the chosen cases. Returns whether their network is shown: a later load outdoes an earlier one. */
-export async function loadNetwork({
-  keepsPlaces = false,
-  anchorId = '',
-  isQuiet = false,
-}: Load = {}): Promise<boolean> {
+export async function loadNetwork(load: Load = {}): Promise<boolean> {
+  const { keepsPlaces = false, isQuiet = false } = load;
   newestLoad += 1;
   const isCurrent = followLoad();
   drawToolbar();
@@ -82,7 +79,7 @@ export async function loadNetwork({
     const network = buildNetwork(data);
     await answerUser();
     if (!isCurrent()) return false;
-    if (keepsPlaces && graph.network.nodes.length) updateTo(network, anchorId);
+    if (keepsPlaces && graph.network.nodes.length) updateTo(network, load);
     else {
       layOutAll(network);
       await answerUser();
@@ -124,32 +121,28 @@ function replaceWith(network: Network): void {
   showLoaded();
 }
 
-/** What was there stays in its place, and hidden if it was; only newcomers get a place, near the anchor. */
-function updateTo(network: Network, anchorId: string): void {
+/** What was there stays in its place; only newcomers get one, near the anchor. */
+function updateTo(network: Network, { anchorId = '', isQuiet = false }: Load): void {
   const old = graph.network;
   graph.network = network;
   for (const node of network.nodes) {
-    const { x, y, home, isPinned, isHidden, placedAt } = old.nodeById.get(node.id) ?? node;
-    Object.assign(node, { x, y, home, isPinned, isHidden, placedAt });
+    const { x, y, home, isPinned, placedAt } = old.nodeById.get(node.id) ?? node;
+    Object.assign(node, { x, y, home, isPinned, placedAt });
   }
   const newcomers = network.nodes.filter((node) => !isPlaced(node));
-  hideWithPeople(
-    network,
-    newcomers.filter(({ type }) => type !== 'person'),
-  );
-  stopMotion();
+  motion.strength = 0; // What was settling has been replaced.
   placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
   clearNewLinks(network, old);
   startGrowth(newcomers);
-  showNewcomers(newcomers);
+  // A colleague's change moves no view that the user has chosen.
+  if (!isQuiet || motion.isFitting) showNewcomers(newcomers);
   showLoaded();
 }
 
 function showLoaded(): void {
   graph.shownCaseId = graph.mode === 'case' ? graph.caseId : 0;
-  const selected = selectedNode();
-  if (selected) showDetail(selected);
-  else clearDetail();
+  applyHiding(graph.network);
+  redrawDetail(selectedNode());
   if (!nodeById(graph.linkSourceId)) graph.linkSourceId = ''; // Or every click would look for the link's other end.
   drawToolbar();
   redraw();

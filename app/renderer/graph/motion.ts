@@ -36,10 +36,9 @@ export function throwView({ x, y }: Point): void {
   motion.target = { ...view, x: view.x + x / EASING, y: view.y + y / EASING };
 }
 
-/** Ends all automatic motion: from now on, only the user moves the view and the nodes. */
+/** Lets the view and the nodes rest where they are. */
 export function stopMotion(): void {
   motion.target = motion.view;
-  motion.isFitting = false;
   motion.strength = 0;
 }
 

@@ -10,7 +10,7 @@ import { openMenu } from './menu.ts';
 import { jumpTo, motion, startSettling, stopMotion, throwView } from './motion.ts';
 import type { NetworkEdge, NetworkNode } from './network.ts';
 import { focusNode, selectNode, selectNothing } from './selection.ts';
-import { graph, isShown, shownNodes } from './state.ts';
+import { graph, isShown, nodeById, shownNodes } from './state.ts';
 import { toWorld, zoomAt } from './viewport.ts';
 
 /** A press that moves less, in pixels, is a click. */
@@ -51,6 +51,7 @@ export function listenToCanvas(): void {
       // Steps that follow each other quickly add up; a view that coasts stops.
       const from = target.scale === view.scale ? view : target;
       stopMotion();
+      motion.isFitting = false;
       motion.target = zoomAt(from, steps, at, fittedView().scale);
       drawMovedView();
     },
@@ -60,6 +61,7 @@ export function listenToCanvas(): void {
     if (!node) return;
     if (!node.isPinned || node.id === graph.focusedId) return focusNode(node);
     node.isPinned = false;
+    motion.isFitting = false;
     startSettling(GENTLY, Number.POSITIVE_INFINITY);
     redraw();
   });
@@ -72,15 +74,18 @@ export function listenToCanvas(): void {
   });
 }
 
-function dragNode(node: NetworkNode, start: Point): Gesture {
+function dragNode({ id, x, y, isPinned }: NetworkNode, start: Point): Gesture {
   const grip = toWorld(motion.view, start);
-  const offset = { x: node.x - grip.x, y: node.y - grip.y };
-  const { x, y, isPinned } = node;
+  const offset = { x: x - grip.x, y: y - grip.y };
+  const { isFitting } = motion;
   return {
     move(at) {
+      const node = nodeById(id); // A colleague's change brings new nodes.
+      if (!node) return;
       if (!graph.draggedId && distance(at, start) >= DRAG_START) {
-        graph.draggedId = node.id;
+        graph.draggedId = id;
         node.isPinned = true;
+        motion.isFitting = false;
         redraw();
       }
       if (!graph.draggedId) return;
@@ -90,23 +95,27 @@ function dragNode(node: NetworkNode, start: Point): Gesture {
     },
     end(at) {
       canvas().classList.remove('dragging');
+      const node = nodeById(id);
       if (graph.draggedId) {
         graph.draggedId = '';
         if (!at) {
-          moveTo(node, x, y);
-          node.isPinned = isPinned;
+          motion.isFitting = isFitting;
+          if (node) {
+            moveTo(node, x, y);
+            node.isPinned = isPinned;
+          }
         }
         return redraw();
       }
-      if (!at) return;
-      if (graph.linkSourceId && graph.linkSourceId !== node.id) finishLink(node);
+      if (!at || !node) return;
+      if (graph.linkSourceId && graph.linkSourceId !== id) finishLink(node);
       else selectNode(node);
     },
   };
 }
 
 function dragView(start: Point): Gesture {
-  const { view: before } = motion;
+  const { view: before, isFitting } = motion;
   let last = start;
   let step = { x: 0, y: 0 };
   let movedAt = 0;
@@ -114,6 +123,7 @@ function dragView(start: Point): Gesture {
   return {
     move(at) {
       hasMoved ||= distance(at, start) >= DRAG_START;
+      if (hasMoved) motion.isFitting = false;
       step = { x: at.x - last.x, y: at.y - last.y };
       last = at;
       movedAt = performance.now();
@@ -124,6 +134,7 @@ function dragView(start: Point): Gesture {
     end(at) {
       canvas().classList.remove('dragging');
       if (!at) {
+        motion.isFitting = isFitting;
         jumpTo(before);
         return drawMovedView();
       }
