@@ -1,6 +1,7 @@
-import { clearLines, haveRoomForCaptions } from './layout/lines.ts';
+import { clearLines, haveRoomBesideLines, haveRoomForCaptions } from './layout/lines.ts';
 import { forNearPairs } from './layout/nearby.ts';
 import { moveTo } from './layout/rings.ts';
+import { spreadEvenly } from './layout/spread.ts';
 import type { Network, NetworkEdge, NetworkNode } from './network.ts';
 import { LOOKS } from './node-looks.ts';
 
@@ -91,7 +92,9 @@ export function settleAtOnce(network: Network): void {
   for (let step = 0; step < STEPS; step++) {
     settle({ nodes, edges, degreeOf }, SETTLING_STRENGTH * DECAY ** step);
   }
-  if (haveRoomForCaptions(nodes)) {
+  const [home, other] = nodes.filter(({ type }) => type === 'case');
+  if (home && !other && !haveRoomBesideLines(nodes)) spreadEvenly(network, home);
+  else if (haveRoomForCaptions(nodes)) {
     for (const node of nodes) {
       node.home = { x: node.home.x * STRETCH, y: node.home.y };
       moveTo(node, node.x * STRETCH, node.y);

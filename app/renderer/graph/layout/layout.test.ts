@@ -82,6 +82,20 @@ test('no line runs under a record that it has nothing to do with', () => {
   }
 });
 
+test('among eighty people, each name has room, and no line between people and phones runs under a dot', () => {
+  const people = Array.from({ length: 80 }, (_, id) => `case_1 - person_${id}, person_${id} - phone_${id}`);
+  const network = networkOf(`${people.join()}, person_3 - person_40, person_7 - person_8`);
+  layOutAll(network);
+  const edges = network.edges.filter(({ source }) => source.type !== 'case');
+  assert.deepEqual(covered({ ...network, edges }), []);
+  const crowded = network.nodes.filter((node) =>
+    network.nodes.some(
+      ({ x, y, id }) => id !== node.id && Math.abs(x - node.x) < 170 && Math.abs(y - node.y) < 95,
+    ),
+  );
+  assert.deepEqual(crowded, []);
+});
+
 test('a link that is drawn between two people leaves the case that stood between them', () => {
   const old = networkOf('case_1 - person_1, case_1 - person_2, case_1 - tag_1, case_1 - tag_2');
   layOutAll(old);

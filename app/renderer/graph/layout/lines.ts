@@ -13,18 +13,21 @@ const DISC_ALONE: Room = { below: 0, margin: 14 };
 /** In a larger network, lines have no room beside the captions, and run behind them. */
 const MOST_BESIDE_CAPTIONS = 60;
 /** In a larger one, the captions have no room either. */
-const MOST_WITH_CAPTIONS = 120;
+const MOST_WITH_CAPTIONS = 200;
 /** How much less is enough: each pass may bring a node back a little. */
 const SLACK = 4;
 /** Most networks need fewer than 30, one of 40 people up to 300. */
 const MOST_PASSES = 300;
 /** The padding with which `separate` moves only discs that (almost) touch. */
 const HARDLY_APART = -36;
-/** In a larger network, only lines between records are cleared: those to a case have no room beside each other. */
+/** In a larger network, some lines to a case find no room beside each other. So many passes are spent on them. */
 const MOST_IN_STAR = 120;
+const STAR_PASSES = 100;
 
 export const haveRoomForCaptions = ({ length }: readonly NetworkNode[]): boolean =>
   length <= MOST_WITH_CAPTIONS;
+export const haveRoomBesideLines = ({ length }: readonly NetworkNode[]): boolean =>
+  length <= MOST_BESIDE_CAPTIONS;
 
 interface Options {
   /** The others stay where they are, as pinned nodes do. */
@@ -41,23 +44,26 @@ interface Options {
 export function clearLines(
   nodes: readonly NetworkNode[],
   edges: readonly NetworkEdge[],
-  { movable = nodes, passes = MOST_PASSES, isTight = nodes.length > MOST_BESIDE_CAPTIONS }: Options = {},
+  { movable = nodes, passes = MOST_PASSES, isTight = !haveRoomBesideLines(nodes) }: Options = {},
 ): boolean {
   const moving = new Set(movable.filter(({ isPinned }) => !isPinned));
   const resting = nodes.filter((node) => !moving.has(node));
-  const lines = nodes.length > MOST_IN_STAR ? edges.filter((edge) => !isAtCase(edge)) : edges;
+  const betweenRecords = nodes.length > MOST_IN_STAR ? edges.filter((edge) => !isAtCase(edge)) : edges;
   const hasCaptions = haveRoomForCaptions(nodes);
   const room = isTight ? DISC_ALONE : WITH_CAPTION;
   let isClear = false;
   for (let pass = 0; pass < passes && !isClear; pass++) {
     isClear = true;
-    for (const line of lines) {
+    for (const line of pass < STAR_PASSES ? edges : betweenRecords) {
       const { source, target } = line;
+      let course = courseOf(line);
       for (const node of moving.has(source) || moving.has(target) ? nodes : moving) {
-        const way = node === source || node === target ? null : wayOff(line, node, room);
+        if (isAside(node, course, room) || node === source || node === target) continue;
+        const way = wayOff(node, course, room);
         if (!way) continue;
         isClear &&= way.missing < SLACK;
         pushApart(line, node, way, moving);
+        course = courseOf(line);
       }
     }
     const hasOverlaps = hasCaptions
@@ -71,26 +77,39 @@ export function clearLines(
 const isAtCase = ({ source, target }: NetworkEdge): boolean =>
   source.type === 'case' || target.type === 'case';
 
+/** Where a line runs. It is worked out once for all nodes, of which there are hundreds. */
+const courseOf = ({ source: { x, y }, target }: NetworkEdge) => {
+  const [across, down] = [target.x - x, target.y - y];
+  return { x, y, across, down, square: across * across + down * down };
+};
+type Course = ReturnType<typeof courseOf>;
+
+/** Whether the node is clear of the line, however long that is. */
+function isAside(
+  node: NetworkNode,
+  { x, y, across, down, square }: Course,
+  { below, margin }: Room,
+): boolean {
+  const aside = (node.y + below - y) * across - (node.x - x) * down;
+  const needed = node.radius + margin;
+  return aside * aside >= needed * needed * square;
+}
+
 interface Way extends Point {
   readonly missing: number;
   /** Where the line passes the node, from 0 at its source to 1 at its target. */
   readonly share: number;
 }
 
-/** How far the node must move to be clear of the line; null when it is. */
-function wayOff({ source, target }: NetworkEdge, node: NetworkNode, { below, margin }: Room): Way | null {
-  const across = target.x - source.x;
-  const down = target.y - source.y;
-  const x = node.x - source.x;
-  const y = node.y + below - source.y;
-  const square = across * across + down * down;
-  const aside = y * across - x * down;
-  const needed = node.radius + margin;
-  if (aside * aside >= needed * needed * square) return null; // So it is for most nodes.
+/** How far a node that isn't aside must move to be clear of the line; null if the line doesn't reach it. */
+function wayOff(node: NetworkNode, course: Course, { below, margin }: Room): Way | null {
+  const { across, down, square } = course;
+  const [x, y] = [node.x - course.x, node.y + below - course.y];
   const share = (x * across + y * down) / square;
   if (share <= 0 || share >= 1) return null;
+  const aside = y * across - x * down;
   const length = Math.sqrt(square);
-  const missing = needed - Math.abs(aside) / length;
+  const missing = node.radius + margin - Math.abs(aside) / length;
   const way = ((aside < 0 ? -1 : 1) * missing) / length;
   return { x: -down * way, y: across * way, missing, share };
 }
