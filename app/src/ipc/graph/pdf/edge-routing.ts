@@ -21,11 +21,19 @@ interface RoutedEdges {
 /** To look for the clearest route takes 1 or 2 ms an edge. In a larger graph no single line can be followed anyway. */
 const MAX_ROUTED = 5_000;
 
-/** The parts of a node that no other edge should cross, measured from its point. */
-const DISC_REACH = 40;
+/** How far a node's circle reaches from its point, and how near to it an edge would seem to end there. */
+const CIRCLE_REACH = 28;
+const NEAR_CIRCLE = 40;
 const CAPTION_REACH = 92;
 const CAPTION_START = 33;
 const CAPTION_BOTTOM = CAPTION_END + 4;
+
+/** What speaks against a curve, for each of its points. Captions stay readable, since they stand above the edges. */
+const ON_CIRCLE = 20;
+const BESIDE_CIRCLE = 2;
+const ON_CAPTION = 1;
+/** The same for a curve that is twice as long as the straight line: the eye can't follow it. */
+const DETOUR = 200;
 
 const BENDS = [0, 100, -100, 200, -200, 350, -350, 550, -550];
 const SIDE_SPANS = [150, 250, 400, 650];
@@ -55,7 +63,7 @@ export function pointOnRoute({ source, control, control2, target }: EdgeRoute, t
   return { x: along('x'), y: along('y') };
 }
 
-/** Leads each edge around the circles and captions of other nodes, as far as one curve can. */
+/** Leads each edge around the circles of other nodes, and around their captions where that is no detour. */
 export function routeGraphEdges(
   edges: readonly Pick<GraphEdge, 'source' | 'target'>[],
   { positions, viewBox }: PrintLayout,
@@ -82,37 +90,60 @@ function findClearest(curves: Iterable<EdgeRoute>, grid: NodeGrid<PlacedNode>): 
   let best: EdgeRoute | undefined;
   let least = Number.POSITIVE_INFINITY;
   for (const curve of curves) {
-    const blocked = countBlocked(curve, grid, least);
-    if (blocked >= least) continue;
-    [best, least] = [curve, blocked];
+    const detour = DETOUR * detourOf(curve);
+    if (detour >= least) continue;
+    const blocked = costOfCrossing(curve, grid, least - detour);
+    if (detour + blocked >= least) continue;
+    [best, least] = [curve, detour + blocked];
     if (!blocked) break;
   }
   return best as EdgeRoute;
 }
 
+/** By how much the curve is longer than the straight line, as a share of that. */
+function detourOf(curve: EdgeRoute): number {
+  const { source, target } = curve;
+  let length = 0;
+  let last: Point = source;
+  for (let step = 1; step <= 16; step++) {
+    const point = pointOnRoute(curve, step / 16);
+    length += Math.hypot(point.x - last.x, point.y - last.y);
+    last = point;
+  }
+  return length / Math.max(1, Math.hypot(target.x - source.x, target.y - source.y)) - 1;
+}
+
 const stepsOf = ({ source, target }: EdgeRoute): number =>
   Math.min(128, Math.max(32, Math.ceil(Math.hypot(target.x - source.x, target.y - source.y) / 20)));
 
-/** How many points of the curve lie on other nodes. Stops at the limit, with which a curve is worse already. */
-function countBlocked(curve: EdgeRoute, grid: NodeGrid<PlacedNode>, limit: number): number {
+/** What the curve costs where it crosses other nodes. Stops at the limit, with which it is worse already. */
+function costOfCrossing(curve: EdgeRoute, grid: NodeGrid<PlacedNode>, limit: number): number {
+  const isEnd = (node: PlacedNode) => node === curve.source || node === curve.target;
   const steps = stepsOf(curve);
-  let blocked = 0;
-  for (let step = 0; step <= steps && blocked < limit; step++) {
-    const { x, y } = pointOnRoute(curve, step / steps);
-    const isBlocking = (node: PlacedNode) =>
-      node !== curve.source && node !== curve.target && covers(node, x, y);
-    const [left, right] = [x - CAPTION_REACH, x + CAPTION_REACH];
-    if (grid.hasIn(left, right, y - CAPTION_BOTTOM, y + CAPTION_BOTTOM, isBlocking)) blocked++;
+  let cost = 0;
+  for (let step = 0; step <= steps && cost < limit; step++) {
+    cost += costAt(pointOnRoute(curve, step / steps), grid, isEnd);
   }
-  return blocked;
+  return cost;
 }
 
-/** Whether a point lies on the node's circle or caption. */
-function covers(node: PlacedNode, x: number, y: number): boolean {
-  const [dx, dy] = [x - node.x, y - node.y];
-  const away = node.isCaptionAbove ? -dy : dy;
-  const isInCaption = Math.abs(dx) < node.captionWidth / 2 && away > CAPTION_START && away < CAPTION_BOTTOM;
-  return isInCaption || dx * dx + dy * dy < DISC_REACH ** 2;
+function costAt({ x, y }: Point, grid: NodeGrid<PlacedNode>, isEnd: (node: PlacedNode) => boolean): number {
+  let cost = 0;
+  const [left, right] = [x - CAPTION_REACH, x + CAPTION_REACH];
+  grid.hasIn(left, right, y - CAPTION_BOTTOM, y + CAPTION_BOTTOM, (node) => {
+    if (!isEnd(node)) cost = Math.max(cost, costBeside(node, x - node.x, y - node.y));
+    return cost === ON_CIRCLE;
+  });
+  return cost;
+}
+
+/** For a point this far from the node's. */
+function costBeside({ captionWidth, isCaptionAbove }: PlacedNode, across: number, down: number): number {
+  const distance = Math.hypot(across, down);
+  if (distance < NEAR_CIRCLE) return distance < CIRCLE_REACH ? ON_CIRCLE : BESIDE_CIRCLE;
+  const away = isCaptionAbove ? -down : down;
+  const isInCaption = Math.abs(across) < captionWidth / 2 && away > CAPTION_START && away < CAPTION_BOTTOM;
+  return isInCaption ? ON_CAPTION : 0;
 }
 
 function growAround({ x, y, width, height }: ViewBox, routes: readonly EdgeRoute[]): ViewBox {

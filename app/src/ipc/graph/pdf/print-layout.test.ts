@@ -89,6 +89,19 @@ test('an edge is led around other nodes, and beside earlier edges of the same tw
   }
 });
 
+test('an edge runs behind captions rather than on a long way around them', () => {
+  const column = Array.from({ length: 9 }, (_, row) => ({
+    id: `file_${row + 2}`,
+    x: 300,
+    y: -482 + 108 * row,
+  }));
+  const layout = layoutGraph(caseAnd(10), [{ id: 'file_1', x: 600, y: 0 }, ...column]);
+  const [route] = routeGraphEdges([{ source: 'case_1', target: 'file_1' }], layout, () => {}).routes;
+  const along = Array.from({ length: 101 }, (_, step) => pointOnRoute(route as EdgeRoute, step / 100));
+  assert.ok(along.every(({ x, y }) => column.every((node) => Math.hypot(x - node.x, y - node.y) > 25)));
+  assert.ok(Math.max(...along.map(({ y }) => Math.abs(y))) < 100);
+});
+
 test('a line across a large diagram has dashes that can be seen, not thousands', () => {
   const nodes = caseAnd(1);
   const edges = [{ source: 'case_1', target: 'file_1', label: '', type: 'cross-case-match' }] as const;
