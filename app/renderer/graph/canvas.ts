@@ -32,7 +32,6 @@ let drawnView: Viewport | null = null;
 let picture: MovedPicture | null = null;
 let march = 0;
 let widthBefore = 0;
-let windowBefore = '';
 
 export function openCanvas(): void {
   scene = createCanvasSurface(el<HTMLCanvasElement>('graph-canvas'), {
@@ -101,13 +100,10 @@ export function fittedView(): Viewport {
   });
 }
 
-/** The canvas has another size: when the inspector opens beside a selected node, it takes its place from the right. */
+/** The canvas has another size: when the inspector opens, it takes its place from the right. */
 function keepInView(): void {
   const selected = selectedNode();
-  const windowSize = `${innerWidth} ${innerHeight}`;
-  const isOtherWindow = windowSize !== windowBefore;
-  windowBefore = windowSize;
-  if (motion.isFitting && (isOtherWindow || !selected)) jumpTo(fittedView());
+  if (motion.isFitting) jumpTo(fittedView());
   else if (selected) {
     const { view } = motion;
     const { x } = toScreen(view, selected);

@@ -41,8 +41,10 @@ const FAINT = 0.08;
 /** The length of an arrowhead, and its distance from the disc, where the ring of a shared record is. In pixels. */
 const ARROWHEAD = 10;
 const RING = 4;
-/** Below this scale, labels of edges would cover everything. */
+/** Below this scale, labels of edges would cover everything, but for those of a few links drawn by hand. */
 const LABEL_SCALE = 0.5;
+const SMALLEST_LABEL_SCALE = 0.2;
+const FEW_LINKS = 20;
 
 function kindOf(edge: NetworkEdge, { edges }: Highlight): keyof typeof STYLES {
   if (POSSIBLE_MATCHES.has(edge.type)) return 'match';
@@ -140,9 +142,10 @@ export function drawEdgeLabels(
   highlight: Highlight,
   room: TakenRoom,
 ): void {
-  if (view.scale <= LABEL_SCALE) return;
-  const marked = highlight.edges.size > MANY_MARKED ? new Set<NetworkEdge>() : highlight.edges;
+  const isSmall = view.scale <= LABEL_SCALE;
+  const marked = isSmall || highlight.edges.size > MANY_MARKED ? new Set<NetworkEdge>() : highlight.edges;
   const named = edges.filter((edge) => (edge.type === 'manual' || marked.has(edge)) && !isFaint(edge));
+  if (isSmall && (view.scale < SMALLEST_LABEL_SCALE || named.length > FEW_LINKS)) return;
   named.sort((one, other) => Number(other.type === 'manual') - Number(one.type === 'manual'));
   const lines = named.flatMap((edge) => {
     const line = lineOf(edge, view);
