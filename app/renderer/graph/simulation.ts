@@ -93,8 +93,12 @@ export function settleAtOnce(network: Network): void {
     settle({ nodes, edges, degreeOf }, SETTLING_STRENGTH * DECAY ** step);
   }
   const [home, other] = nodes.filter(({ type }) => type === 'case');
-  if (home && !other && !haveRoomBesideLines(nodes)) spreadEvenly(network, home);
-  else if (haveRoomForCaptions(nodes)) {
+  if (home && !other && !haveRoomBesideLines(nodes)) {
+    spreadEvenly(network, home);
+    clearLines(nodes, edges, { movable: nodes.filter((node) => node !== home) });
+    return;
+  }
+  if (haveRoomForCaptions(nodes)) {
     for (const node of nodes) {
       node.home = { x: node.home.x * STRETCH, y: node.home.y };
       moveTo(node, node.x * STRETCH, node.y);

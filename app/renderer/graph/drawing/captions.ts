@@ -184,10 +184,15 @@ export function fitCaptions(
 ): readonly Caption[] {
   for (const { at, radius } of named) room.take(discBox(at, radius));
   const texts = new Set<Box>();
-  const dots = createTakenRoom<OnCanvas & Box>();
-  for (const one of drawn) dots.take({ ...one, ...discBox(one.at, one.radius + CLEARANCE) });
-  const isMistakable = (text: Box, { node }: OnCanvas): boolean =>
-    dots.findAt(text, (dot) => dot.node !== node) !== undefined;
+  let dots: TakenRoom<OnCanvas & Box> | undefined;
+
+  function isMistakable(text: Box, { node }: OnCanvas): boolean {
+    if (!dots) {
+      dots = createTakenRoom();
+      for (const one of drawn) dots.take({ ...one, ...discBox(one.at, one.radius + CLEARANCE) });
+    }
+    return dots.findAt(text, (dot) => dot.node !== node) !== undefined;
+  }
 
   function findPlace(one: OnCanvas): Caption | undefined {
     const rank = rankOf(one);
