@@ -52,6 +52,13 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   ['2024.01.15  14:30:00', '2024-01-15T13:30:00.000Z'],
   ['2024-01-15T14:30:00.123456', '2024-01-15T13:30:00.123Z'],
   ['2024-01-15 14:30:00.1234567', '2024-01-15T13:30:00.123Z'],
+  ['2024/01/15:14:30:00', '2024-01-15T13:30:00.000Z'],
+  // Without a year, whose place the hour would take
+  ['Jan 15 22:14:15', ''],
+  ['Mon Jan 15 22:14:15.123 EST', ''],
+  ['Jan 15 10:14:15 PM', ''],
+  ['15-Jan 14:05:30', ''],
+  ['01/15-14:05:09', ''],
   // What neither the calendar nor the clock has
   ['31/02/2024', ''],
   ['2023-02-29', ''],
@@ -108,6 +115,8 @@ test('the order of day and month is taken from the dates that prove it', () => {
     ['2024-01-15 1705329000', 'none'],
     ['24-01-15 24-01-16', 'ambiguous'],
     ['24-01-15', 'ambiguous'],
+    ['03/04-14:05:09', 'none'],
+    ['03/04/2024:14:05:09', 'ambiguous'],
     ['30/12/24 31/12/24 01/01/25', 'dmy'],
   ];
   for (const [dates, order] of cases) {

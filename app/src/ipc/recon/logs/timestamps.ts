@@ -7,8 +7,11 @@ const MINUTE_MS = 60_000;
 
 /** Databases write more than milliseconds. */
 const TIME = String.raw`(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d{1,3})\d*)?)?`;
-/** Web pages put a comma between date and time, some devices a dash or a colon. */
-const AND_TIME = String.raw`(?:(?:T|\s*,\s*|\s+|[-:])${TIME})?`;
+/**
+ * Web pages put a comma between date and time, some devices a dash or a colon. A colon needs a year of four digits
+ * before it: in "Jan 15 22:14:15", which has no year, it follows the hour.
+ */
+const AND_TIME = String.raw`(?:(?:T|\s*,\s*|\s+|-|(?<=\d{4}.*):)${TIME})?`;
 const MONTH = String.raw`([a-z]{3,9})\.?`;
 const WEEKDAY = String.raw`(?:[a-z]{3,9},?\s+)?`;
 const GAP = String.raw`[\s/-]+`;
@@ -20,7 +23,10 @@ const HALF_DAY = new RegExp(String.raw`^(.*?)${TIME}\s*([AP])\.?M\.?$`, 'is');
 const MAX_LENGTH = 100;
 /** Unix seconds or milliseconds. Other numbers, such as 240115143000, are a date without signs between its parts. */
 const EPOCH = /^(\d{9,10}|\d{13})$/;
-const NUMERIC_DATE = new RegExp(String.raw`^${WEEKDAY}(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})(?!\d)`, 'i');
+const NUMERIC_DATE = new RegExp(
+  String.raw`^${WEEKDAY}(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})(?!\d|(?<!\d{4}):)`,
+  'i',
+);
 
 /** Hours east of UTC. */
 const ZONES: Readonly<Record<string, number>> = {
