@@ -51,9 +51,13 @@ test('a header tells that its times are in UTC', () => {
     'Timestamp (UTC)',
     'TimeGenerated [UTC]',
     'Created GMT',
+    'Time (UTC/GMT)',
   ])
     assert.ok(namesUtc(header), header);
-  for (const header of ['Time', 'Outcome', 'Mgmt Time', 'Time (GMT+1)', 'Time (UTC +01:00)'])
+  for (const header of [
+    ...['Time', 'Outcome', 'Mgmt Time', 'Time (GMT+1)', 'Time (UTC +01:00)'],
+    ...['Timestamp (UTC/GMT -05:00)', 'Time (GMT/UTC+1)', 'Time (UTC\u221205:00)'],
+  ])
     assert.ok(!namesUtc(header), header);
 });
 

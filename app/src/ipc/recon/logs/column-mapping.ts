@@ -100,7 +100,7 @@ const partOfHeader = (parts: string): RegExp =>
 const DATE_ONLY = wholeHeader('date event_date log_date alarm_date incident_date trans_date access_date');
 const TIME_ONLY = wholeHeader('time event_time log_time alarm_time trans_time access_time clock_time');
 const HALF_DAY = wholeHeader('am_pm ampm meridiem');
-const OFFSET = /(utc|gmt)\s*[+-]\s*\d/g;
+const OFFSET = /((utc|gmt)[\s/]*)+[+\-\u2212]\s*\d/g;
 const TIME_ZONE = wholeHeader('time_zone tz utc_offset gmt_offset time_zone_offset');
 /** Windows names these only in its event logs, whose "Level" is a severity and no floor. */
 const WINDOWS_EVENT = wholeHeader('task_category time_created');
