@@ -54,14 +54,14 @@ export function createFeedRow(): FeedRow {
         events.texts[events[name][place] ?? -1] ?? '';
       time.data = fmtTs(events.time[place] ?? null);
       dot.className = `recon-cat cat-${normalizeReconSourceCategory(textOf('category'))}`;
-      const typeName = textOf('eventType') || textOf('category');
-      type.show(typeName, textOf('eventType'));
+      type.show(textOf('eventType'));
+      element.classList.toggle('is-untyped', !textOf('eventType'));
       conflict.style.visibility = conflicts[place] ? '' : 'hidden'; // Quicker than taking it out of the layout.
       person.show(textOf('person'));
       device.show(textOf('device'));
       description.show(textOf('description') || textOf('title'), textOf('description'));
       edit.dataset.eventId = String(events.id[place]);
-      edit.ariaLabel = `Correct event: ${time.data} ${typeName}`;
+      edit.ariaLabel = `Correct event: ${time.data} ${textOf('eventType') || textOf('title')}`.trimEnd();
       element.classList.toggle('is-excluded', Boolean(events.isExcluded[place]));
     },
   };

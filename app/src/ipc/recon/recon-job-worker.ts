@@ -9,6 +9,7 @@ import type { DateOrder } from '../../shared/recon/recon-records.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
 import {
   applyReconMappingTemplate,
+  guessEventType,
   guessMapping,
   selectReconMappingTemplate,
   selectReconMappingTemplatePrefill,
@@ -46,6 +47,7 @@ answerJobs<ReconJobs>({
       const exact = selectReconMappingTemplate(templates, headers);
       const template = exact ?? selectReconMappingTemplatePrefill(templates, category);
       applyReconMappingTemplate(guess, headers, template);
+      guessEventType(guess, headers, template);
       return {
         mappedHeaders: Object.fromEntries(guess.fields),
         dateOrder: exact?.dateOrder ?? 'auto',

@@ -5,6 +5,7 @@ import {
   applyReconMappingTemplate,
   buildHeaderSignatureHash,
   columnOf,
+  guessEventType,
   guessMapping,
   namesUtc,
   selectReconMappingTemplate,
@@ -15,8 +16,13 @@ test('columns are guessed by their headers', () => {
   const logs: readonly (readonly [headers: string, fields: string])[] = [
     ['Event Time,Event Type,Door,Cardholder', 'timestamp .65,event_type .65,device .95,person .95'],
     ['EventTime,Zone,Alarm Zone', 'timestamp .95,location .95,device .65'],
-    ['Date,Time,Event,Door', 'timestamp .8,_time_part .8,,device .95'],
-    ['Time,Event', 'timestamp .65,'],
+    ['Date,Time,Event,Door', 'timestamp .8,_time_part .8,event_type .7,device .95'],
+    ['Time,Event', 'timestamp .65,event_type .7'],
+    ['Time,Status,State,Zone', 'timestamp .65,,event_type .7,location .95'],
+    ['Time,Status,Event Type', 'timestamp .65,,event_type .65'],
+    ['Time,Store,City,State,Zip Code', 'timestamp .65,location .95,,,'],
+    ['Time,Address,State,Postal Code,Status', 'timestamp .65,,,,event_type .7'],
+    ['Time,Capacity,State', 'timestamp .65,,event_type .7'],
     ['Date,Card Holder Name', 'timestamp .7,'],
     ['site_name,Store Name,__proto__', 'source_system .95,location .65,'],
     ['Door,Door', 'device .95,device .95'],
@@ -35,6 +41,7 @@ test('columns are guessed by their headers', () => {
   ];
   for (const [headers, fields] of logs) {
     const mapping = guessMapping(headers.split(','));
+    guessEventType(mapping, headers.split(','), null);
     const found = headers.split(',').map((header) => {
       const certainty = mapping.confidence.get(header);
       return certainty ? `${mapping.fields.get(header)} ${String(certainty).slice(1)}` : '';
@@ -85,6 +92,22 @@ test('a template is applied without a question only if it alone fits every colum
   applyReconMappingTemplate(mapping, headers, template({ time: 'person', DOOR: '', Gone: 'device' }));
   assert.deepEqual(Object.fromEntries(mapping.fields), { Door: 'device', Time: 'person' });
   assert.equal(mapping.confidence.get('Time'), 1);
+});
+
+test('a state or status is the event type only if the template says nothing else', () => {
+  const headers = ['Time', 'State', 'Message'];
+  const cases: readonly (readonly [mapped: MappedHeaders, eventType: string | undefined])[] = [
+    [{ Seen: 'timestamp' }, 'State'],
+    [{ Time: 'timestamp', STATE: '' }, undefined],
+    [{ Message: 'event_type' }, 'Message'],
+  ];
+  for (const [mapped, eventType] of cases) {
+    const mapping = guessMapping(headers);
+    applyReconMappingTemplate(mapping, headers, template(mapped));
+    guessEventType(mapping, headers, template(mapped));
+    const [found] = [...mapping.fields].filter(([, field]) => field === 'event_type');
+    assert.equal(found?.[0], eventType, JSON.stringify(mapped));
+  }
 });
 
 test('of several columns for one field, the last of the mapping counts', () => {

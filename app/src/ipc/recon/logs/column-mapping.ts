@@ -102,6 +102,8 @@ const TIME_ONLY = wholeHeader('time event_time log_time alarm_time trans_time ac
 const HALF_DAY = wholeHeader('am_pm ampm meridiem');
 const OFFSET = /((utc|gmt)[\s/]*)+[+\-\u2212]\s*\d/g;
 const TIME_ZONE = wholeHeader('time_zone tz utc_offset gmt_offset time_zone_offset');
+/** Beside these, a state is a part of the country. */
+const ADDRESS = /(^|_)city|zip|postal|postcode/;
 /** Windows names these only in its event logs, whose "Level" is a severity and no floor. */
 const WINDOWS_EVENT = wholeHeader('task_category time_created');
 
@@ -240,6 +242,27 @@ export function applyReconMappingTemplate(
     fields.set(header, field);
     confidence.set(header, 1);
   }
+}
+
+/**
+ * "Event", "State" and "Status" are the type of the events only where neither another header nor the template names one:
+ * they may as well mean something else.
+ */
+export function guessEventType(
+  { fields, confidence }: ColumnMapping,
+  headers: readonly string[],
+  template: ReconMappingTemplate | null,
+): void {
+  if ([...fields.values()].includes('event_type')) return;
+  const decided = new Set(Object.keys(template?.mappedHeaders ?? {}).map(keyOf));
+  const free = headers.filter((header) => !fields.has(header) && !decided.has(keyOf(header)));
+  const hasAddress = headers.some((header) => ADDRESS.test(plainName(header)));
+  const header = ['event', ...(hasAddress ? [] : ['state']), 'status']
+    .map((name) => free.find((one) => plainName(one) === name))
+    .find((one) => one !== undefined);
+  if (header === undefined) return;
+  fields.set(header, 'event_type');
+  confidence.set(header, 0.7);
 }
 
 /** Tells logs of the same columns, whatever their order and letter case. */
