@@ -8,6 +8,7 @@ import { onMarkup } from '../page/markup.ts';
 import { getCurrentUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { onEventsShown, onReconChanged, recon } from './state.ts';
+import { offsetText } from './time-text.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast' | 'operations' | 'reveal'>;
 
@@ -61,15 +62,6 @@ function spanText(times: Float64Array): string {
   const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
   const span = hours ? `${hours}h ${minutes}m` : minutes ? `${minutes}m ${seconds % 60}s` : `${seconds}s`;
   return `${QelTimeFormat.formatLocalDateTime(start)} · ${span} span`;
-}
-
-/** Between the first and the last event, the clocks may have been changed. */
-function offsetText(times: Float64Array): string {
-  const ends = [times.find((time) => !Number.isNaN(time)), times.at(-1)];
-  const offsets = ends
-    .filter((time) => time && !Number.isNaN(time))
-    .map((time) => QelTimeFormat.formatUtcOffset(time));
-  return offsets.length ? `Times in ${[...new Set(offsets)].join(' and ')}` : '';
 }
 
 async function exportPdf(): Promise<void> {

@@ -1,6 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { dateTime24InputToMs, fmtTick, fmtTs, msToDateTime24Input, niceTickInterval } from './time-text.ts';
+import {
+  dateTime24InputToMs,
+  fmtTick,
+  fmtTs,
+  msToDateTime24Input,
+  niceTickInterval,
+  offsetText,
+} from './time-text.ts';
 
 /** Runs in another time zone. */
 function inZone(zone: string, run: () => void): void {
@@ -28,6 +35,27 @@ test('an exact time is read back as it was written, also in the hour that the cl
     assert.equal(msToDateTime24Input(Date.UTC(2024, 0, 15, 12)), '2024-01-15 08:30:00 -03:30');
   });
   for (const missing of [null, Number.NaN, 9e15]) assert.equal(msToDateTime24Input(missing), '');
+});
+
+test('every offset of the times is named, and no other', () => {
+  const january = Date.UTC(2024, 0, 1, 12);
+  const day = 86_400_000;
+  const fullYear = Float64Array.from(
+    { length: 500_000 },
+    (_, event) => january + (event / 500_000) * 365 * day,
+  );
+  inZone('America/New_York', () => {
+    for (const [times, text] of [
+      [[], ''],
+      [[Number.NaN], ''],
+      [[Number.NaN, january], 'Times in UTC-05:00'],
+      [[january, january + 364 * day], 'Times in UTC-05:00'],
+      [[january, january + 186 * day, january + 364 * day], 'Times in UTC-05:00 and UTC-04:00'],
+      [fullYear, 'Times in UTC-05:00 and UTC-04:00'],
+    ] as const) {
+      assert.equal(offsetText(Float64Array.from(times)), text);
+    }
+  });
 });
 
 test('a text that is no exact time is refused', () => {

@@ -1,3 +1,4 @@
+import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { toLocalParts } from '../../src/shared/values/local-date.ts';
 
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000];
@@ -46,6 +47,27 @@ export function fmtTick(ms: number, interval: number, range = interval): string 
 export function fmtTs(ms: number | null): string {
   const { date, time } = toLocalParts(ms);
   return date ? `${date.slice(-5).replace('-', '/')} ${time}` : '--';
+}
+
+/** Clocks are never changed twice within this time. */
+const SAME_CLOCK = 14 * DAY;
+
+/** "Times in UTC-05:00 and UTC-04:00". The times are in order, and those that are missing come first, as NaN. */
+export function offsetText(times: Float64Array): string {
+  const offsets = new Set<string>();
+  /** Looks only as closely as the clocks may differ: a log may have a million times. */
+  function look(first: number, last: number): void {
+    const [start, end] = [times[first] as number, times[last] as number];
+    for (const time of [start, end]) offsets.add(QelTimeFormat.formatUtcOffset(time));
+    if (end - start <= SAME_CLOCK || last - first < 2) return;
+    const middle = (first + last) >>> 1;
+    look(first, middle);
+    look(middle, last);
+  }
+  const first = times.findIndex((time) => !Number.isNaN(time));
+  if (first < 0) return '';
+  look(first, times.length - 1);
+  return `Times in ${[...offsets].join(' and ')}`;
 }
 
 /** What a field for an exact time holds: "2026-03-04 22:14:55 +01:00". */
