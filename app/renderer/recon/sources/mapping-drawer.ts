@@ -49,6 +49,7 @@ export const mappingOfImport = (added: ReconSourceImportResult): Mapping => ({
   ...added,
   fields: { ...added.mapping },
   dateOrder: added.dateOrderRequired ? '' : added.dateOrder,
+  readIn: '',
   timeZone: '',
   previewError: '',
 });
@@ -68,6 +69,7 @@ async function openMapping(sourceId: number): Promise<void> {
     dateOrderInference: 'none',
     firstTime: null,
     timeZones: [],
+    readIn: '',
     timeZone: '',
   };
   await newestPreview.draw(
@@ -86,6 +88,8 @@ const withPreview = (stored: Mapping, answer: ReconSourcePreview): Mapping => ({
   dateOrderInference: answer.dateOrderInference,
   firstTime: answer.firstTime,
   timeZones: answer.timeZones,
+  readIn: answer.timeZone ?? '',
+  timeZone: answer.timeZone ?? '',
   dateOrder: answer.dateOrderRequired ? '' : answer.dateOrderSuggestion || stored.dateOrder,
 });
 
@@ -217,8 +221,12 @@ export function showMapping(mapping: Mapping): void {
   void openDrawer(content);
 }
 
-const timeZoneField = ({ timeZones: [own, ...others] }: Mapping, select: HTMLElement): HTMLElement =>
-  make(
+function timeZoneField({ timeZones, readIn }: Mapping, select: HTMLElement): HTMLElement {
+  const [own, ...others] = timeZones;
+  const known = readIn
+    ? `This log was read in ${readIn} time.`
+    : `Other logs of this reconstruction were read in ${others.join(' and ')} time, but this computer uses ${own}.`;
+  return make(
     'div',
     { class: 'field' },
     make('label', { for: select.id }, 'Time zone'),
@@ -226,9 +234,10 @@ const timeZoneField = ({ timeZones: [own, ...others] }: Mapping, select: HTMLEle
     make(
       'span',
       { class: 'field-hint' },
-      `Other logs of this reconstruction were read in ${others.join(' and ')} time, but this computer uses ${own}. Select where this log's clock stands. Times that name their own zone keep it.`,
+      `${known} Select where this log's clock stands. Times that name their own zone keep it.`,
     ),
   );
+}
 
 function dataPreview({ preview, previewError }: Mapping, table: HTMLElement): readonly HTMLElement[] {
   if (previewError) {

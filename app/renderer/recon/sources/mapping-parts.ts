@@ -22,6 +22,8 @@ export interface Mapping {
   firstTime: FirstLogTime | string | null;
   /** Among these the user must choose for times that name none. */
   readonly timeZones: readonly string[];
+  /** The one of them in which the log was read before; '' if there is none. */
+  readonly readIn: string;
   /** The field of each mapped column. */
   readonly fields: Record<string, string>;
   /** '' until the user has chosen. */
@@ -90,14 +92,16 @@ export function showDateOrder(select: HTMLSelectElement, mapping: Mapping): void
 }
 
 export function timeZoneSelect(mapping: Mapping, onChosen: () => void): HTMLSelectElement {
-  const [own = '', ...others] = mapping.timeZones;
+  const { timeZones, readIn } = mapping;
+  const whose = (zone: string) =>
+    zone === timeZones[0] ? 'this computer' : zone === readIn ? 'this log' : 'other logs';
   const select = make(
     'select',
     { id: 'recon-time-zone' },
-    make('option', { value: '', disabled: true, selected: true }, 'Select time zone...'),
-    make('option', { value: own }, `${own} (this computer)`),
-    ...others.map((zone) => make('option', { value: zone }, `${zone} (other logs)`)),
+    make('option', { value: '', disabled: true }, 'Select time zone...'),
+    ...timeZones.map((zone) => make('option', { value: zone }, `${zone} (${whose(zone)})`)),
   );
+  select.value = mapping.timeZone;
   select.addEventListener('input', () => {
     mapping.timeZone = select.value;
     onChosen();

@@ -165,6 +165,37 @@ describe('a log whose times name no zone', () => {
     assert.deepEqual([zoned.parsed.firstTime, sources().at(-1)], ['2024-01-15T14:30:00.000Z', [null, 1]]);
   });
 
+  test('stays in the zone in which it was read, wherever it is opened again', async () => {
+    asIn('America/New_York');
+    const { sourceId, parsed } = await parse(LOG);
+    asIn('Europe/Berlin');
+    const { timeZones, timeZone, firstTime } = await workspace.ask('sourceGetPreview', { sourceId });
+    assert.deepEqual([timeZones, timeZone], [['Europe/Berlin', 'America/New_York'], 'America/New_York']);
+    const again = await workspace.ask('parseSource', { sourceId });
+    assert.deepEqual([firstTime.readAs, again], [parsed.firstTime, parsed]);
+    assert.deepEqual(sources(), [['America/New_York', 1]]);
+
+    const parseIn = (zone: string) => {
+      const candidateMapping = { mappedHeaders: { Time: 'timestamp' }, dateOrder: 'auto', timeZone: zone };
+      return workspace.ask('parseSource', { sourceId, candidateMapping });
+    };
+    await parseIn('Europe/Berlin');
+    assert.deepEqual(sources(), [['Europe/Berlin', 1]]);
+    // As a page has it chosen that was opened before.
+    assert.deepEqual([(await parseIn('America/New_York')).ok, sources()], [true, [['America/New_York', 1]]]);
+    assert.match((await parseIn('Mars')).reason, /^Invalid reconstruction source mapping/);
+  });
+
+  test('is read in UTC where the time zone is unknown, and says so', async () => {
+    asIn('Etc/Unknown');
+    const { parsed } = await parse(LOG);
+    assert.equal(parsed.firstTime, '2024-01-15T14:30:00.000Z');
+    assert.deepEqual(parsed.warnings, [
+      "The times were read as UTC, because this computer's time zone is unknown.",
+    ]);
+    assert.deepEqual((await parse('Time\n2024-01-15 14:30Z\n')).parsed.warnings, []);
+  });
+
   test('says which column may name another zone', async () => {
     asIn('Europe/Berlin');
     const logs = {

@@ -19,7 +19,7 @@ import { asksForOrder, type LogContext, refusalOf } from './import-log.ts';
 import { LOG_REFUSED, logRefused } from './logs/log-refusal.ts';
 import type { LogFile } from './logs/read-log.ts';
 import { assertLocalReconPath, plainReconFileFailure, reconAuthority } from './recon-originals.ts';
-import { ownTimeZone, timeZonesToChoose } from './time-zones.ts';
+import { findOwnTimeZone, isTimeZone, ownTimeZone, timeZoneOfLog, timeZonesToChoose } from './time-zones.ts';
 
 type SourceRow = NonNullable<ReturnType<ReturnType<LogContext['caseDb']['ensureDb']>['getReconSourceRow']>>;
 
@@ -66,8 +66,10 @@ export async function previewReconSource(
   if (!row) return SOURCE_NOT_FOUND;
   const given = candidateMapping === undefined ? storedMapping(row) : readMapping(candidateMapping);
   const timeZones = timeZonesToChoose(db, row.session_id);
-  if (!given || !isZoneOffered(given, timeZones)) return INVALID_MAPPING;
-  const { mappedHeaders, dateOrder, timeZone = ownTimeZone() } = given;
+  if (!given) return INVALID_MAPPING;
+  const { mappedHeaders, dateOrder } = given;
+  const ofLog = timeZoneOfLog(row, timeZones);
+  const timeZone = given.timeZone ?? ofLog ?? ownTimeZone();
   try {
     const mapping = { mappedHeaders, dateOrder };
     const survey = await workers.withWorker((worker) =>
@@ -87,6 +89,7 @@ export async function previewReconSource(
       dateOrderRequired: dateOrder === 'auto' && asksForOrder(dateOrderInference),
       firstTime,
       timeZones,
+      timeZone: ofLog ?? null,
     };
   } catch (error) {
     return refuseLog(error, sourceId);
@@ -97,9 +100,6 @@ const storedMapping = (row: SourceRow): ReconCandidateMapping => ({
   mappedHeaders: JSON.parse(row.mapped_headers_json || '{}'),
   dateOrder: normalizeDateOrder(row.date_order),
 });
-
-const isZoneOffered = ({ timeZone }: ReconCandidateMapping, timeZones: readonly string[]): boolean =>
-  timeZone === undefined || timeZones.includes(timeZone);
 
 interface Parse {
   readonly sessionId: number;
@@ -122,10 +122,13 @@ export async function parseReconSource(
     return refusalOf('Source does not belong to the active reconstruction session.');
   }
   const candidate = candidateMapping === undefined ? undefined : readMapping(candidateMapping);
-  const timeZones = timeZonesToChoose(db, sessionId);
-  if (candidate === null || (candidate && !isZoneOffered(candidate, timeZones))) return INVALID_MAPPING;
+  if (candidate === null) return INVALID_MAPPING;
   if (candidate) assertReadAsShown(db, row, candidate);
-  const { mappedHeaders, dateOrder, timeZone = ownTimeZone() } = candidate ?? storedMapping(row);
+  const timeZones = timeZonesToChoose(db, sessionId);
+  const { mappedHeaders, dateOrder } = candidate ?? storedMapping(row);
+  const chosenZone = candidate?.timeZone ?? timeZoneOfLog(row, timeZones);
+  const timeZone = chosenZone ?? ownTimeZone();
+  const isZoneUnknown = !chosenZone && findOwnTimeZone() === null;
 
   /** Throws if the source was changed while this parse waited for another one. */
   function assertUnchanged(): string {
@@ -144,10 +147,10 @@ export async function parseReconSource(
     return await context.workers.withWorker(async (worker, database) => {
       folder = createWorkFolder(getQelTempRoot(), READ_LOG_PREFIX);
       const file = { path: join(folder, 'events.sqlite'), key: database.key };
-      const reading = { mappedHeaders, dateOrder, timeZone, events: file };
+      const reading = { mappedHeaders, dateOrder, timeZone, isZoneUnknown, events: file };
       const read = await worker.run('readLog', { ...storedLog(row), ...reading });
       const { isZoneAssumed, isNewestFirst, ...parsed } = read;
-      if (isZoneAssumed && timeZones.length && !candidate?.timeZone) throw zoneQuestion(timeZones);
+      if (isZoneAssumed && timeZones.length && !chosenZone) throw zoneQuestion(timeZones);
       const log = { ...parsed, isNewestFirst, timeZone: isZoneAssumed ? timeZone : null, file };
       const mapping = candidate && { mappedHeaders, dateOrder };
       await context.longWrites.run(async () =>
@@ -184,7 +187,7 @@ function readMapping(given: unknown): ReconCandidateMapping | null {
   const isValid =
     Object.values(mappedHeaders).every((field) => typeof field === 'string') &&
     normalizeDateOrder(dateOrder) === dateOrder &&
-    (timeZone === undefined || typeof timeZone === 'string') &&
+    (timeZone === undefined || isTimeZone(timeZone)) &&
     (expected === undefined || isRecord(expected));
   return isValid ? ({ mappedHeaders, dateOrder, timeZone, expected } as ReconCandidateMapping) : null;
 }

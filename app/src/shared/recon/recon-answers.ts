@@ -166,6 +166,8 @@ export interface ReconSourceImportResult extends MappedPreview {
 
 export interface ReconSourcePreview extends MappedPreview {
   readonly dateOrderSuggestion: DateOrder;
+  /** The one of `timeZones` in which the log was read before; null if there is none. */
+  readonly timeZone: string | null;
 }
 
 export interface ReconParseResult extends ReconDone {

@@ -15,6 +15,8 @@ export interface LogReading {
   readonly dateOrder: DateOrder;
   /** For times that name no zone. */
   readonly timeZone: string;
+  /** Whether `timeZone` only stands in for this computer's, which is unknown. */
+  readonly isZoneUnknown?: boolean;
 }
 
 /** The texts that an event takes over from its log as they are. */
@@ -118,6 +120,11 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
     if (zoneColumn !== undefined && seen.summary().isZoneAssumed) {
       others.push(
         `The times were read as ${reading.timeZone}. Check that the column "${zoneColumn}" says the same.`,
+      );
+    }
+    if (reading.isZoneUnknown && seen.summary().isZoneAssumed) {
+      others.push(
+        `The times were read as ${reading.timeZone}, because this computer's time zone is unknown.`,
       );
     }
     const warnings = [...(failures ? [`${unread} ${firstFailure}`] : []), ...others];
