@@ -45,6 +45,13 @@ test('logs and their sessions', async (t) => {
     await press('#recon-tab-sources');
     choose('till.csv', TILL);
     await press('.recon-tile[data-cat="pos"]');
+    const badges = () =>
+      page.$$eval('#recon-drawer tr > td .chip', (all) => all.map((one) => one.textContent));
+    assert.deepEqual(await badges(), ['Confident', 'Confident', 'Unmapped']);
+    await page.select('[aria-label="Field for Action"]', 'event_type');
+    await page.select('[aria-label="Field for Till"]', '');
+    assert.deepEqual(await badges(), ['Confident', 'Unmapped', 'Chosen']);
+    await page.select('[aria-label="Field for Till"]', 'device');
     await press('#recon-drawer .btn-primary');
     assert.equal(await page.evaluate(() => document.activeElement?.id), 'recon-date-order');
     for (const [order, time] of [

@@ -118,9 +118,11 @@ export function columnTable({ headers, fields, confidence }: Mapping, onMapped: 
       make('option', { value: '' }, '--- Unmapped ---'),
       ...FIELDS.map(([value, label]) => make('option', { value, selected: value === fields[header] }, label)),
     );
+    const match = make('td', {}, matchChip(fields[header], confidence[header] ?? 0));
     select.addEventListener('input', () => {
       if (select.value) fields[header] = select.value;
       else delete fields[header];
+      match.replaceChildren(select.value ? chip('success', 'Chosen') : UNMAPPED());
       onMapped();
     });
     return make(
@@ -128,7 +130,7 @@ export function columnTable({ headers, fields, confidence }: Mapping, onMapped: 
       {},
       make('td', { class: 'wide', title: header }, make('bdi', {}, header)),
       make('td', {}, select),
-      make('td', {}, matchChip(fields[header], confidence[header] ?? 0)),
+      match,
     );
   });
   const heads = ['Source Column', '-> Unified QEL Field', 'Match'].map((head) => make('th', {}, head));
@@ -147,9 +149,9 @@ const GUESSED = () => chip('warning', 'Guessed');
 const UNMAPPED = () => chip('danger', 'Unmapped');
 
 function matchChip(field: string | undefined, confidence: number): HTMLElement {
+  if (!field) return UNMAPPED();
   if (field === '_time_part') return chip('warning', 'Time part');
-  if (confidence >= 0.85) return CONFIDENT();
-  return confidence >= 0.5 ? GUESSED() : UNMAPPED();
+  return confidence >= 0.85 ? CONFIDENT() : GUESSED();
 }
 
 export const matchLegend = (): HTMLElement =>
