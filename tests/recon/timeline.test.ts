@@ -193,8 +193,26 @@ test('the timeline, its list of events and the clips', async (t) => {
     await drag(page, await pointOf(page, bar, 0.3), { x: 3 }); // A hand is never quite still.
     assert.equal(await page.$eval('#recon-drawer-title', ({ textContent }) => textContent), 'Gate <i>');
     assert.deepEqual([await playhead(page), patches('clipUpdate')], [before, []]);
-    await press('[data-qel-action="recon-drawer-close"]');
   });
+
+  await t.test(
+    'and asks nothing about what is typed there; another clip does, and changes nothing',
+    async () => {
+      const place = () =>
+        page.$eval('#recon-drawer [title="Set start to current playhead"]', ({ textContent }) => textContent);
+      const text = await place();
+      assert.match(String(text), /^Place at Playhead \(03\/04 [\d:]{8}\)$/);
+      await page.type('#recon-clip-label', '2nd ');
+      await drag(page, await pointOf(page, bar, 0.3), {});
+      assert.equal(await page.$('#db-modal'), null);
+      await page.$eval('.recon-clip-bar--unplaced', (button) => (button as HTMLElement).click());
+      await settled(page);
+      await press('#db-modal .btn-ghost');
+      const label = await page.$eval('#recon-clip-label', (field) => (field as HTMLInputElement).value);
+      assert.deepEqual([label, await place()], ['2nd Gate <i>', text]);
+      await press('[data-qel-action="recon-drawer-close"]');
+    },
+  );
 
   await t.test('a dropped clip is stored where it lies; a refused one goes back', async () => {
     const from = await pointOf(page, bar, 0.3);

@@ -13,6 +13,8 @@ export interface DrawerContent {
   readonly isWide?: true;
   /** Fills the body, also again after a change of the session's records: what is being typed must stay. */
   draw(body: HTMLElement): void;
+  /** Names the clip or event that the drawer is about, so that another press on it changes nothing. */
+  readonly record?: string;
   /** Set for one record. Once that is gone, returns a sentence that says so, else ''. */
   readonly whyGone?: () => string;
 }
@@ -97,6 +99,14 @@ export async function openDrawer(content: DrawerContent): Promise<boolean> {
   setPaneState(drawer, true);
   drawDrawer();
   drawer.focus();
+  return true;
+}
+
+/** Returns whether the drawer shows this record already. It then gets the focus, and what is being typed there stays. */
+export function returnToDrawer(record: string): boolean {
+  if (shown?.record !== record) return false;
+  const drawer = el('recon-drawer');
+  if (!drawer.contains(document.activeElement)) drawer.focus();
   return true;
 }
 

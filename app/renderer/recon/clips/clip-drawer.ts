@@ -7,14 +7,21 @@ import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { nameOf } from '../clip-names.ts';
 import { lengthOf } from '../clip-times.ts';
-import { closeDrawer, type DrawerContent, drawDrawer, isInDrawer, openDrawer } from '../drawer.ts';
+import {
+  closeDrawer,
+  type DrawerContent,
+  drawDrawer,
+  isInDrawer,
+  openDrawer,
+  returnToDrawer,
+} from '../drawer.ts';
 import { onMediaChanged } from '../playback/media.ts';
 import { reloadRecon } from '../records.ts';
 import { recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 import { makeClipForm } from './clip-form.ts';
-import { makePlaceButton } from './place-button.ts';
+import { drawPlaceButton, makePlaceButton } from './place-button.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 let opened: { readonly clipId: number; readonly content: DrawerContent } | null = null;
@@ -35,6 +42,8 @@ export function closeClipDrawer(clipId: number): void {
 
 export async function openClipDrawer(clip: ReconClip): Promise<void> {
   const { id } = clip;
+  const record = `video ${id}`;
+  if (returnToDrawer(record)) return;
   const update = { type: 'button', ...gateOf(reconChannels.reconClipUpdate) };
   const remove = { type: 'button', ...gateOf(reconChannels.reconClipRemove) };
   const place = makePlaceButton(reconChannels.reconClipUpdate);
@@ -61,7 +70,9 @@ export async function openClipDrawer(clip: ReconClip): Promise<void> {
 
   const content: DrawerContent = {
     title: nameOf(clip),
+    record,
     draw(body) {
+      drawPlaceButton(place);
       const stored = recon.clips.find((one) => one.id === id);
       if (stored) form.draw(stored);
       if (!body.contains(footer)) body.append(form.element, footer);

@@ -18,9 +18,8 @@ function showPlayhead(): void {
 }
 
 /** The button of a drawer that lets its clip begin at the playhead. `channel` is the one that stores the place. */
-export function makePlaceButton(channel: Parameters<typeof gateOf>[0]): HTMLElement {
-  showPlayhead();
-  return make(
+export const makePlaceButton = (channel: Parameters<typeof gateOf>[0]): HTMLElement =>
+  make(
     'button',
     {
       type: 'button',
@@ -29,6 +28,11 @@ export function makePlaceButton(channel: Parameters<typeof gateOf>[0]): HTMLElem
       ...gateOf(channel),
     },
     icon('crosshairs'),
-    make('span', { class: 'number' }, 'Place at Playhead', playheadText),
+    make('span', { class: 'number' }, 'Place at Playhead'),
   );
+
+/** To be called when the drawer is drawn: only one button at a time has the playhead's time. */
+export function drawPlaceButton(button: HTMLElement): void {
+  showPlayhead();
+  button.querySelector('.number')?.append(playheadText);
 }

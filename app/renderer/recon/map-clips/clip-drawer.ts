@@ -7,8 +7,15 @@ import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { startOf } from '../clip-times.ts';
 import { hasChanged, labelled, showStored, timeField } from '../clips/clip-form.ts';
-import { makePlaceButton } from '../clips/place-button.ts';
-import { closeDrawer, type DrawerContent, drawDrawer, isInDrawer, openDrawer } from '../drawer.ts';
+import { drawPlaceButton, makePlaceButton } from '../clips/place-button.ts';
+import {
+  closeDrawer,
+  type DrawerContent,
+  drawDrawer,
+  isInDrawer,
+  openDrawer,
+  returnToDrawer,
+} from '../drawer.ts';
 import { recon, seekTo, timeOf } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { dateTime24InputToMs, fmtTs, msToDateTime24Input } from '../time-text.ts';
@@ -44,7 +51,8 @@ function makeFields(mapClipId: number) {
 type Fields = ReturnType<typeof makeFields>;
 
 export function openMapClip(mapClipId: number): void {
-  if (!mapClipOf(mapClipId)) return;
+  const record = `map ${mapClipId}`;
+  if (!mapClipOf(mapClipId) || returnToDrawer(record)) return;
   const fields = makeFields(mapClipId);
   const { start, end, label, pin } = fields;
   const update = { type: 'button', ...gateOf(reconChannels.reconMapClipUpdate) };
@@ -79,7 +87,9 @@ export function openMapClip(mapClipId: number): void {
 
   const content: DrawerContent = {
     title: 'Incident Map Clip',
+    record,
     draw(body) {
+      drawPlaceButton(place);
       const clip = mapClipOf(mapClipId);
       if (!clip) return;
       facts.textContent = `${clip.mapArtifactId} · ${mapClipLength(clip)}`;
