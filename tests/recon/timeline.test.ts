@@ -153,7 +153,7 @@ test('the timeline, its list of events and the clips', async (t) => {
     );
     await page.type('#recon-edit-person', 'Lee');
     await press('#recon-drawer .btn-primary');
-    assert.deepEqual(patches('eventUpdate'), [{ person: 'Lee' }]);
+    assert.deepEqual(patches('eventUpdate'), [{ person: 'Lee', expected: { person: '' } }]);
     assert.match(String(await newestToast(page)), /Event correction saved/);
   });
 

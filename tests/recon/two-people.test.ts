@@ -83,6 +83,37 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     assert.equal(await hour(), before);
   });
 
+  await t.test('while an event is corrected, and replaces no word of theirs unseen', async () => {
+    const textIn = (id: string) =>
+      page.$eval(`#recon-edit-${id}`, (field) => (field as HTMLInputElement).value);
+    const save = () => press(page, '#recon-drawer .btn-primary');
+    await press(page, '.recon-feed-row + .recon-feed-row button');
+    await page.type('#recon-edit-note', 'By the guard');
+    const eventId = await colleague.evaluate(async () => {
+      const events = await qelApi.reconEventList(1);
+      const { id = 0 } = ('packed' in events ? [] : events)[1] ?? {};
+      await qelApi.reconEventUpdate(id, { device: 'Dock', reviewNote: 'On film' });
+      return id;
+    });
+    await hear(page);
+    assert.deepEqual([await textIn('device'), await textIn('note')], ['Dock', 'On film\nBy the guard']);
+    await page.type('#recon-edit-person', 'Kim');
+    await colleague.evaluate((id) => qelApi.reconEventUpdate(id, { person: 'Lee' }), eventId);
+    await hear(page);
+    await save();
+    assert.match(String(await newestToast(page)), /^This event: person is now “Lee” \(ben, /);
+    await save();
+    assert.match(String(await newestToast(page)), /^Event correction saved/);
+    const [event] = await colleague.evaluate(async (id) => {
+      const events = await qelApi.reconEventList(1, true, { eventId: id });
+      return 'packed' in events ? [] : events;
+    }, eventId);
+    assert.deepEqual(
+      [event?.person, event?.device, event?.reviewNote],
+      ['Kim', 'Dock', 'On film\nBy the guard'],
+    );
+  });
+
   await t.test('and gives back the correction of an event whose log is removed', async () => {
     await press(page, '.recon-feed-row button');
     await page.type('#recon-edit-note', 'By the guard');

@@ -1,6 +1,7 @@
 import type { ReconEvent } from '../../shared/recon/recon-records.ts';
-import { sentText } from '../../shared/values/read.ts';
+import { readList, readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { createEventLists, type ReconEventLists } from './event-lists.ts';
 import { keepLogValues } from './log-values.ts';
@@ -11,7 +12,10 @@ import { LISTED_EVENTS, type ListedEventRow, type ReconEventRow } from './recon-
 export interface ReconEvents extends ReconEventLists {
   /** Returns undefined for an unknown event. */
   getReconEvent(eventId: number): ReconEvent | undefined;
-  /** An analyst's correction. One that changes nothing leaves no trace. */
+  /**
+   * An analyst's correction. One that changes nothing leaves no trace. `expected` holds the values being replaced: notes
+   * of another user are merged in, and a field that both have changed is refused.
+   */
   updateReconEvent(eventId: number, patch: unknown, actor: string): void;
   /** Marks anew which events stand at the same time. */
   recomputeReconConflicts(sessionId: number): void;
@@ -31,10 +35,30 @@ const EVENT_FIELDS = {
 } satisfies PatchFields<ReconEventRow>;
 
 export function createReconEvents(unit: CaseUnit): ReconEvents {
-  const { db, statements, assertEventMutable, runImmediateTransaction, unaudited } = unit;
+  const { db, statements, assertEventMutable, runImmediateTransaction, unaudited, changedMeanwhile } = unit;
   const { audit } = reconChanges(unit);
   const getListed = db.prepare<[id: number], ListedEventRow>(`${LISTED_EVENTS} WHERE event.id = ?`);
   const getEvent = db.prepare<[id: number], ReconEventRow>('SELECT * FROM recon_events WHERE id = ?');
+
+  function reconcile(caseId: number, row: ReconEventRow, patch: unknown): unknown {
+    const { expected, ...edits } = readRecord(patch);
+    if (!expected) return edits;
+    const values = Object.entries(EVENT_FIELDS).map(([name, [column]]) => [name, row[column]]);
+    const isExcluded = Boolean(row.is_excluded);
+    const manualOrderOverride = row.manual_order_override ?? 0;
+    return reconcileEdits({
+      stored: { ...Object.fromEntries(values), isExcluded, manualOrderOverride },
+      shown: readRecord(expected),
+      edits,
+      nameOf: () => 'This event',
+      refusal: (conflicts) =>
+        changedMeanwhile(
+          caseId,
+          conflicts,
+          ({ meta }, field) => meta.eventId === row.id && readList(meta.changedFields).includes(field),
+        ),
+    });
+  }
 
   return {
     ...createEventLists(db, statements),
@@ -48,7 +72,10 @@ export function createReconEvents(unit: CaseUnit): ReconEvents {
       runImmediateTransaction(() => {
         const { case_id } = assertEventMutable(eventId);
         const row = getEvent.get(eventId) as ReconEventRow;
-        const { changedFields: given, columns } = readReconPatch<ReconEventRow>(EVENT_FIELDS, patch);
+        const { changedFields: given, columns } = readReconPatch<ReconEventRow>(
+          EVENT_FIELDS,
+          reconcile(case_id, row, patch),
+        );
         const changedFields = given.filter((name) => {
           const [column] = EVENT_FIELDS[name as keyof typeof EVENT_FIELDS];
           const isNumber = column === 'is_excluded' || column === 'manual_order_override';

@@ -87,6 +87,25 @@ test('a colleague’s change is neither replaced nor lost', () => {
   const patch = { notes: 'Gate shut', expected: { notes: 'Gate open' } };
   const { notes } = recon.updateReconSession(sessionId, patch, ANN);
   assert.deepEqual([notes, recon.getReconSession(sessionId)?.notes], Array(2).fill('Gate shut\nDog barks'));
+
+  replaceEvents(sourceId, [event(NOON, 'Gate\nNorth')]);
+  const eventId = firstEvent();
+  const seen = { device: 'Gate\nNorth', person: '', reviewNote: '', isExcluded: false };
+  recon.updateReconEvent(eventId, { device: 'Dock', reviewNote: 'By the guard', isExcluded: true }, 'Ben');
+  recon.updateReconEvent(
+    eventId,
+    { person: 'Kim', reviewNote: 'On film', isExcluded: true, expected: seen },
+    ANN,
+  );
+  const { person, reviewNote } = recon.getReconEvent(eventId) ?? {};
+  assert.deepEqual([person, reviewNote], ['Kim', 'By the guard\nOn film']);
+  const correct = (device: string) =>
+    recon.updateReconEvent(eventId, { device: 'Hall', expected: { device } }, ANN);
+  assert.throws(() => correct(seen.device), {
+    message: /^This event: device is now “Dock” \(Ben, .*updated\)/,
+  });
+  correct('Dock');
+  assert.equal(recon.getReconEvent(eventId)?.device, 'Hall');
 });
 
 test('events of several logs at one time conflict until one of them is excluded', async () => {

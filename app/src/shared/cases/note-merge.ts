@@ -27,7 +27,7 @@ export function mergeNotes(before: string, theirs: string, mine: string): string
 }
 
 /** The members of records that hold plain text of several lines, to which two users may have added. */
-export const MERGED_FIELDS: ReadonlySet<string> = new Set(['notes', 'description']);
+export const MERGED_FIELDS: ReadonlySet<string> = new Set(['notes', 'reviewNote', 'description']);
 
 /** As `mergeNotes`, for plain text. */
 export function mergeTexts(before: string, theirs: string, mine: string): string {

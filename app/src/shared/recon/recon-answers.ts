@@ -84,9 +84,7 @@ export type ReconSourcePatch = Patch<
   readonly expected?: Pick<ReconSource, 'timeOffsetSeconds'> | undefined;
 };
 
-/** An analyst's correction. */
-export type ReconEventPatch = Patch<
-  ReconEvent,
+type CorrectedField =
   | 'eventType'
   | 'title'
   | 'description'
@@ -96,8 +94,13 @@ export type ReconEventPatch = Patch<
   | 'reviewNote'
   | 'isExcluded'
   | 'excludeReason'
-  | 'manualOrderOverride'
->;
+  | 'manualOrderOverride';
+
+/** An analyst's correction. */
+export type ReconEventPatch = Patch<ReconEvent, CorrectedField> & {
+  /** The values being replaced, of every field that the patch has. */
+  readonly expected?: Partial<Pick<ReconEvent, CorrectedField>>;
+};
 
 export type ReconClipPatch = Patch<
   ReconClip,
