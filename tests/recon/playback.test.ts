@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { alterOriginal } from '../alter-original.ts';
 import { noFfmpeg } from '../lacking.ts';
-import { newFolder, settled } from '../open-app.ts';
+import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { newestToast } from '../settings/open-settings.ts';
@@ -110,6 +111,41 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
     alterOriginal(hall.filePath, original);
     await press('#recon-video-grid [data-qel-action="recon-retry-clip"]');
     await until(page, 'document.querySelector("video")?.readyState > 2');
+  });
+
+  await t.test('one whose file was away for a moment is shown as it was recorded', async () => {
+    const hall = await findClip('hall');
+    const address = () => page.$eval('video', ({ src }) => src);
+    const original = await address();
+    const open = `.recon-clip-open[data-clip-id="${hall.id}"]`;
+    await press('#recon-tab-align');
+    renameSync(hall.filePath, `${hall.filePath}.away`);
+    await press('#recon-tab-clips');
+    await press(open);
+    await until(page, '!document.querySelector("video")');
+    await settled(page);
+    renameSync(`${hall.filePath}.away`, hall.filePath);
+    await passTime(page, 3000);
+    await until(page, 'document.querySelector("video")?.readyState > 2');
+    await page.$eval('video', (video) => video.dispatchEvent(new Event('error'))); // It is back at once.
+    await settled(page);
+    await until(page, 'document.querySelector("video")?.readyState > 2');
+    assert.equal(await address(), original);
+
+    // A copy that has made room for others is made anew, in the same way.
+    const openYard = `.recon-clip-open[data-clip-id="${(await findClip('yard')).id}"]`;
+    const showYard = async () => {
+      await press(openYard);
+      await until(page, '/remux/.test(document.querySelector("video")?.src)');
+      await until(page, 'document.querySelector("video")?.readyState > 2');
+    };
+    await showYard();
+    const copy = fileURLToPath(await address());
+    await press('#recon-tab-align');
+    rmSync(copy);
+    await press('#recon-tab-clips');
+    await showYard();
+    assert.ok(existsSync(copy));
   });
 
   await t.test('a damaged video plays to its end', async () => {

@@ -6,6 +6,7 @@
 import { type Dirent, lstatSync, mkdirSync, promises, readdirSync, utimesSync } from 'node:fs';
 import { dirname, extname, join } from 'node:path';
 import { QelError } from '../shared/errors.ts';
+import { KEPT_COPIES } from '../shared/recon/playback-copies.ts';
 import { appLocalPaths } from './app-local-paths.ts';
 import { type CheckedPath, vouchChecked } from './files/checked-path.ts';
 import { removeFile, removeTreeSync, renamePath } from './files/rename-remove.ts';
@@ -15,7 +16,6 @@ const PREFIX = 'qel-proxy-';
 export const PLAYBACK_PROFILE = 'recon-stableedit-v3';
 const WORK_FOLDER = '.work';
 const KEPT_MS = 7 * 24 * 3_600_000;
-const KEPT_IN_FOLDER = 40;
 const KEPT_BYTES = 80 * 1024 ** 3;
 
 export type PlaybackStrategy = 'remux' | 'transcode';
@@ -57,7 +57,7 @@ export function createPlaybackCache(root = appLocalPaths().reconPlaybackCache, k
       .filter(({ usedAt }) => usedAt < performance.timeOrigin);
     const copies = folders.map(copiesIn);
     const oldest = Date.now() - KEPT_MS;
-    const isRecent = ({ usedAt }: Copy, index: number) => usedAt >= oldest && index < KEPT_IN_FOLDER;
+    const isRecent = ({ usedAt }: Copy, index: number) => usedAt >= oldest && index < KEPT_COPIES;
     const recent = copies.flatMap((ofFolder) => ofFolder.filter(isRecent));
     const kept = new Set(withinBudget(recent, keptBytes));
     return remove([...unfinished, ...copies.flat().filter((copy) => !kept.has(copy))]);

@@ -1,3 +1,4 @@
+import { KEPT_COPIES } from '../../../src/shared/recon/playback-copies.ts';
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import type { PageContext } from '../../page/context.ts';
 import { createEvent } from '../../page/event.ts';
@@ -13,8 +14,14 @@ export type ClipMedia =
   | { readonly state: 'queued' }
   /** `percent` is null until it is known. */
   | { readonly state: 'preparing'; readonly percent: number | null }
-  | { readonly state: 'playable'; readonly url: string; readonly isCopy: boolean }
+  | Playable
   | { readonly state: 'failed'; readonly reason: string };
+
+interface Playable {
+  readonly state: 'playable';
+  readonly url: string;
+  readonly isCopy: boolean;
+}
 
 /** What browsers play as it is, as long as picture and sound are encoded for them. */
 const PLAYED_DIRECTLY = /\.(mp4|m4v|webm|og[gv])$/i;
@@ -34,6 +41,12 @@ let current: { readonly clipId: number; readonly operation: string } | null = nu
 let warmSession: number | undefined;
 /** Clips whose video or copied stream the browser can't play: the host encodes them anew. */
 const refused = new Set<number>();
+/** When a clip could last not be played, though its file was there. In the time of the page. */
+const failedAt = new Map<number, number>();
+/** A second failure within this time isn't the network's, but the video's. */
+const SAME_FAULT_MS = 60_000;
+/** After this time, a network share is often there again. */
+const SHORT_ABSENCE_MS = 3000;
 
 /** Runs when more is known of a clip's video. */
 export const onMediaChanged = changed.on;
@@ -57,6 +70,7 @@ export const qelReconMedia = Object.freeze({
       queue = [];
       media.clear();
       refused.clear();
+      failedAt.clear();
     });
   },
 });
@@ -87,21 +101,51 @@ export function canRetry(clip: ReconClip): boolean {
 
 /** Gets a clip ready that is about to be shown. What has failed stays so until the user asks again. */
 export async function loadMedia(clip: ReconClip): Promise<void> {
-  if (mediaOf(clip)) return;
+  if (!mediaOf(clip)) await requestMedia(clip);
+}
+
+/** `failed` is what the browser could not play. */
+async function requestMedia(clip: ReconClip, failed?: Playable): Promise<void> {
+  const { id } = clip;
   const isSame = followReconSession();
-  const isWanted = () => isSame() && media.get(clip.id)?.state === 'loading';
-  setMedia(clip.id, { state: 'loading' });
+  const isWanted = () => isSame() && media.get(id)?.state === 'loading';
+  const ask = () =>
+    needsCopy(clip) || failed?.isCopy
+      ? context.api.reconResolvePlaybackProxy(id)
+      : context.api.reconClipPlaybackUrl(id);
+  let wasAway = false;
+  async function askLater() {
+    wasAway = true;
+    await new Promise((resolve) => setTimeout(resolve, SHORT_ABSENCE_MS));
+    return ask();
+  }
+  setMedia(id, { state: 'loading' });
   try {
-    const answer = await (needsCopy(clip)
-      ? context.api.reconResolvePlaybackProxy(clip.id)
-      : context.api.reconClipPlaybackUrl(clip.id));
+    const answer = await (failed ? ask().catch(askLater) : ask());
     if (!isWanted()) return;
     const isCopy = 'status' in answer;
-    if (answer.playbackUrl && !('needsPreparation' in answer && answer.needsPreparation)) {
-      setMedia(clip.id, { state: 'playable', url: answer.playbackUrl, isCopy });
-    } else enqueue(clip.id, !isCopy);
+    const url = 'needsPreparation' in answer && answer.needsPreparation ? null : answer.playbackUrl;
+    if (!url) enqueue(id, !isCopy || failed !== undefined);
+    else if (url === failed?.url && !wasAway && failsAgain(id)) encodeAnew(id);
+    else setMedia(id, { state: 'playable', url, isCopy });
   } catch (error) {
-    if (isWanted()) setMedia(clip.id, { state: 'failed', reason: hostMessageOf(error) || 'Unknown error' });
+    if (isWanted()) setMedia(id, { state: 'failed', reason: hostMessageOf(error) || 'Unknown error' });
+  }
+}
+
+/** To be called when a video can't be played whose file is there. Returns whether that has just happened before. */
+function failsAgain(clipId: number): boolean {
+  const now = performance.now();
+  const before = failedAt.get(clipId) ?? Number.NEGATIVE_INFINITY;
+  failedAt.set(clipId, now);
+  return now - before < SAME_FAULT_MS;
+}
+
+function encodeAnew(clipId: number): void {
+  if (refused.has(clipId)) setMedia(clipId, { state: 'failed', reason: COPY_BROKEN });
+  else {
+    refused.add(clipId);
+    enqueue(clipId, true);
   }
 }
 
@@ -113,11 +157,14 @@ const listSoonNeeded = (clips: readonly ReconClip[]): readonly ReconClip[] => [
   ...clips.filter((clip) => clip.isPinned && startOf(clip) === null),
 ];
 
-/** Gets the copies ready that playback will need: one after the other, since the host reads each video for it. */
+/**
+ * Gets the copies ready that playback will need: one after the other, since the host reads each video for it. More than
+ * it keeps would push out the first ones.
+ */
 export async function loadCopiesAhead(clips: readonly ReconClip[]): Promise<void> {
   const isSame = followReconSession();
-  for (const clip of clips) {
-    if (isSame() && needsCopy(clip)) await loadMedia(clip);
+  for (const clip of clips.filter(needsCopy).slice(0, KEPT_COPIES)) {
+    if (isSame()) await loadMedia(clip);
   }
 }
 
@@ -131,14 +178,14 @@ export function retryMedia(clip: ReconClip): void {
   }
 }
 
-/** The browser can't play what it was given. A damaged video, for instance, plays once it has been encoded anew. */
-export function reportUnplayable(clipId: number): void {
-  if (media.get(clipId)?.state !== 'playable') return;
-  if (refused.has(clipId)) setMedia(clipId, { state: 'failed', reason: COPY_BROKEN });
-  else {
-    refused.add(clipId);
-    enqueue(clipId, true);
-  }
+/**
+ * The browser can't play what it was given. The file may have been away for a moment, or the copy may have made room for
+ * others, so the host is asked for the same again. If that fails, too, the picture is encoded anew: a damaged video then
+ * plays, but in fewer pixels.
+ */
+export function reportUnplayable(clip: ReconClip): void {
+  const failed = media.get(clip.id);
+  if (failed?.state === 'playable') void requestMedia(clip, failed);
 }
 
 function setMedia(clipId: number, known: ClipMedia): void {

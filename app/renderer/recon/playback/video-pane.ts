@@ -36,7 +36,7 @@ export function videoPane({ clip }: ClipOnTimeline, events: PaneEvents): GridPan
     key,
     open() {
       const pane = make('div', { class: 'recon-video-pane' });
-      if (media.state === 'playable') openPlayer(pane, clip.id, media.url, { ...events, key });
+      if (media.state === 'playable') openPlayer(pane, clip, media.url, { ...events, key });
       else pane.append(noticeOf(clip, media));
       pane.append(make('span', { class: 'recon-pane-badge recon-pane-badge--cam' }));
       return pane;
@@ -59,7 +59,7 @@ export function videoPane({ clip }: ClipOnTimeline, events: PaneEvents): GridPan
 
 function openPlayer(
   pane: HTMLElement,
-  clipId: number,
+  clip: ReconClip,
   src: string,
   { key, onReadiness, onEmptied }: PaneEvents & Pick<GridPane, 'key'>,
 ): void {
@@ -80,7 +80,7 @@ function openPlayer(
   );
   pane.append(video, loading, time);
 
-  const isShown = () => players.get(clipId)?.video === video;
+  const isShown = () => players.get(clip.id)?.video === video;
   const lookWhetherItWaits = () => {
     pane.classList.toggle('is-waiting', isWaiting(video));
     if (isShown()) onReadiness();
@@ -88,14 +88,14 @@ function openPlayer(
   for (const event of ['waiting', 'stalled', 'loadeddata', 'canplay', 'playing', 'seeked']) {
     video.addEventListener(event, lookWhetherItWaits);
   }
-  const fail = () => isShown() && reportUnplayable(clipId);
+  const fail = () => isShown() && reportUnplayable(clip);
   video.addEventListener('error', fail);
   // A browser that can't decode the picture plays the sound alone, and reports no error.
   video.addEventListener('loadedmetadata', () => video.videoWidth || fail());
   video.addEventListener('emptied', () => isShown() && !video.hasAttribute('src') && onEmptied(key));
   pane.classList.add('is-waiting');
   const player: Player = { video, keepInStep: keepInStep(video), time, span: null, pictureMs: Number.NaN };
-  players.set(clipId, player);
+  players.set(clip.id, player);
   followPicture(player);
 }
 
