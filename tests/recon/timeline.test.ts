@@ -258,6 +258,20 @@ test('the timeline, its list of events and the clips', async (t) => {
     await press('#recon-tab-align');
   });
 
+  await t.test('a label that a colleague has given a clip is replaced only once it was seen', async () => {
+    await press('#recon-tab-clips');
+    await press('[data-qel-action="recon-show-clip"][data-clip-id="1"]');
+    await page.type('#recon-clip-label', 'The ');
+    db.updateReconClip(1, { label: 'Dock' }, 'Ben');
+    await press('#recon-drawer .btn-primary');
+    assert.match(String(await newestToast(page)), /^The clip's label is now “Dock” \(Ben, /);
+    await press('#recon-drawer .btn-primary');
+    assert.equal(db.getReconClip(1)?.label, 'The Gate <i>');
+    db.updateReconClip(1, { label: 'Gate <i>' }, 'Ada');
+    await press('[data-qel-action="recon-pin-clip"][data-clip-id="1"]'); // Reads the clips again.
+    await press('#recon-tab-align');
+  });
+
   await t.test('everything can be read, in both themes', async () => {
     await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
   });

@@ -1,4 +1,5 @@
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
+import { codeOf } from '../../../src/shared/errors.ts';
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
@@ -108,6 +109,9 @@ async function saveClip(clipId: number, form: ClipForm): Promise<void> {
     if (Object.keys(patch).length) await context.api.reconClipUpdate(clipId, patch);
   } catch (error) {
     context.showToast(formatActionError('Saving the clip', error), 'error');
+    if (codeOf(error) !== 'QEL_CHANGED_MEANWHILE') return;
+    await reloadRecon('clips');
+    form.acceptLabel();
     return;
   }
   closeClipDrawer(clipId);

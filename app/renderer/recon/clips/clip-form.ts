@@ -19,6 +19,8 @@ interface ClipForm {
   draw(clip: ReconClip): void;
   /** Shows the stored times again, whatever was typed. */
   forgetTimes(): void;
+  /** To be called when a refusal has named the stored label: the next try replaces it. */
+  acceptLabel(): void;
   /** What the user has changed; null, after telling the user, if a time can't be read. */
   readPatch(): ReconClipPatch | null;
 }
@@ -27,11 +29,21 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 
 export const hasChanged = (field: Field): boolean => field.value !== field.defaultValue;
 
-/** Shows a stored text, unless the user has typed another one. */
+/** Shows a stored text, unless the user has typed another one. `data-seen` is the last one that they saw in the field. */
 export function showStored(field: Field, value: string): void {
   const isKept = hasChanged(field);
   field.defaultValue = value;
-  if (!isKept) field.value = value;
+  if (isKept) return;
+  field.value = value;
+  field.dataset.seen = value;
+}
+
+/** What the user saw in the field before they typed. */
+export const seenIn = ({ dataset }: Field): string => dataset.seen ?? '';
+
+/** To be called when a refusal has named the stored label: the next try replaces it. */
+export function acceptLabel(field: HTMLInputElement): void {
+  field.dataset.seen = field.defaultValue;
 }
 
 /** A field for an exact time. `owner` is the attribute that names its clip. */
@@ -131,12 +143,19 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
       for (const field of [start, end]) field.value = field.defaultValue;
     },
 
+    acceptLabel: () => acceptLabel(label),
+
     readPatch() {
       const times = hasChanged(start) || hasChanged(end) ? readTimes() : {};
+      const expected = {
+        ...(hasChanged(label) && { label: seenIn(label) }),
+        ...(hasChanged(notes) && { notes: notes.defaultValue }),
+      };
       return (
         times && {
           ...(hasChanged(label) && { label: label.value }),
-          ...(hasChanged(notes) && { notes: notes.value, expected: { notes: notes.defaultValue } }),
+          ...(hasChanged(notes) && { notes: notes.value }),
+          ...(Object.keys(expected).length > 0 && { expected }),
           ...(pin.checked !== pin.defaultChecked && { isPinned: pin.checked }),
           ...times,
         }

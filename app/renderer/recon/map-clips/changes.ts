@@ -1,3 +1,4 @@
+import { codeOf } from '../../../src/shared/errors.ts';
 import type { ReconMapClipPatch } from '../../../src/shared/recon/recon-answers.ts';
 import type { ReconMapClip } from '../../../src/shared/recon/recon-records.ts';
 import { formatActionError } from '../../page/action-error.ts';
@@ -32,6 +33,7 @@ async function change<Answer>(
   } catch (error) {
     if (!isSame()) return null;
     context.showToast(wordRefusal(error), 'error', 7000);
+    if (codeOf(error) === 'QEL_CHANGED_MEANWHILE') await reloadRecon('mapClips');
     return null;
   }
   await reloadRecon('mapClips').catch(() => {

@@ -6,7 +6,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { startOf } from '../clip-times.ts';
-import { hasChanged, labelled, showStored, timeField } from '../clips/clip-form.ts';
+import { acceptLabel, hasChanged, labelled, seenIn, showStored, timeField } from '../clips/clip-form.ts';
 import { drawPlaceButton, makePlaceButton } from '../clips/place-button.ts';
 import {
   closeDrawer,
@@ -120,7 +120,8 @@ export function openMapClip(mapClipId: number): void {
       const patch = readPatch(fields);
       if (!patch) return;
       const isStored = !Object.keys(patch).length || (await updateMapClip(mapClipId, patch));
-      if (isStored && isInDrawer(content)) closeDrawer();
+      if (!isStored) acceptLabel(label);
+      else if (isInDrawer(content)) closeDrawer();
     }),
   );
   void openDrawer(content);
@@ -146,7 +147,7 @@ function readPatch({ start, label, pin }: Fields): ReconMapClipPatch | null {
   return {
     // An empty field takes the clip off the timeline.
     ...(hasChanged(start) && { clipStartAt: startMs === null ? null : new Date(startMs).toISOString() }),
-    ...(hasChanged(label) && { label: label.value }),
+    ...(hasChanged(label) && { label: label.value, expected: { label: seenIn(label) } }),
     ...(pin.checked !== pin.defaultChecked && { isPinned: pin.checked }),
   };
 }

@@ -1,5 +1,5 @@
 import { RECON_CHANGE } from '../../shared/recon/recon-records.ts';
-import { readRecord } from '../../shared/values/read.ts';
+import { readList, readRecord } from '../../shared/values/read.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
 /** A field that a patch may change: its column, and how the page's value is read. Null clears the column. */
@@ -34,16 +34,41 @@ export interface ReconChanges {
    * as a stored view, needs no audit row.
    */
   change<Result>(isAudited: boolean, work: () => Result): Result;
+  /**
+   * Throws if the patch would replace a label that another user has given the clip since the page showed `expected`.
+   * `idKey` names the clip's id in audit rows.
+   */
+  assertLabelAsShown(
+    caseId: number,
+    clip: { readonly id: number; readonly label: string | null },
+    idKey: 'clipId' | 'mapClipId',
+    patch: unknown,
+  ): void;
   /** `what` is the message without its first word, by which a change of a reconstruction is found: "clip removed". */
   audit(caseId: number, actor: string | undefined, what: string, meta: object): void;
 }
 
 /** Unlike other changes of a case, those of a reconstruction leave its `updated_at` alone. */
-export const reconChanges = ({ runImmediateTransaction, unaudited, addLog }: CaseUnit): ReconChanges => ({
+export const reconChanges = ({
+  runImmediateTransaction,
+  unaudited,
+  addLog,
+  changedMeanwhile,
+}: CaseUnit): ReconChanges => ({
   change: (isAudited, work) =>
     isAudited
       ? runImmediateTransaction(work)
       : unaudited('Only the view or the time of the change is stored.', work),
+  assertLabelAsShown(caseId, { id, label }, idKey, patch) {
+    const { label: mine, expected } = readRecord(patch);
+    const { label: shown } = readRecord(expected);
+    if (mine === undefined || shown === undefined || [mine, shown].includes(label ?? '')) return;
+    throw changedMeanwhile(
+      caseId,
+      `The clip's label is now “${label}”`,
+      ({ meta }) => meta[idKey] === id && readList(meta.changedFields).includes('label'),
+    );
+  },
   audit(caseId, actor, what, meta) {
     const message = RECON_CHANGE + what;
     addLog({ level: 'Audit', category: 'Case', caseId, actor: actor || 'User', message, meta });

@@ -30,8 +30,8 @@ export interface ReconClips {
   /** Returns the new ids in the order of the clips. The whole selection has one audit row. */
   addReconClips(sessionId: number, clips: readonly NewReconClip[], actor: string): number[];
   /**
-   * Fields that the patch lacks stay as they are. The caller has checked the clip's place. `expected` holds the notes
-   * being replaced, so that another user's changes are merged in.
+   * Fields that the patch lacks stay as they are. The caller has checked the clip's place. `expected` holds the label
+   * and the notes being replaced: another user's new label is refused, and their notes are merged in.
    */
   updateReconClip(clipId: number, patch: unknown, actor: string): void;
   removeReconClip(clipId: number, actor: string): RemovedOriginals;
@@ -57,7 +57,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
     assertClipMutable,
     runImmediateTransaction,
   } = unit;
-  const { change, audit } = reconChanges(unit);
+  const { change, assertLabelAsShown, audit } = reconChanges(unit);
   const getClip = db.prepare<[id: number], ReconClipRow>('SELECT * FROM recon_clips WHERE id = ?');
 
   function insert(sessionId: number, clip: NewReconClip, now: string): number {
@@ -113,6 +113,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
       change(changedFields.length > 0, () => {
         const { case_id } = assertClipMutable(clipId);
         const row = getClip.get(clipId) as ReconClipRow;
+        assertLabelAsShown(case_id, row, 'clipId', patch);
         const replaced = sentText(readRecord(readRecord(patch).expected).notes);
         const notes =
           typeof columns.notes === 'string' && replaced !== null

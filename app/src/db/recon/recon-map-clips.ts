@@ -47,7 +47,7 @@ function normalizeMapClipStart(value: unknown): string | null {
 
 export function createReconMapClips(unit: CaseUnit): ReconMapClips {
   const { db, statements, assertSessionMutable, assertMapClipMutable, runImmediateTransaction } = unit;
-  const { change, audit } = reconChanges(unit);
+  const { change, assertLabelAsShown, audit } = reconChanges(unit);
   const getRow = db.prepare<[id: number], ReconMapClipRow>('SELECT * FROM recon_map_clips WHERE id = ?');
 
   /** The map pane shows one map at a time. Clips that only touch don't overlap. */
@@ -95,6 +95,7 @@ export function createReconMapClips(unit: CaseUnit): ReconMapClips {
       change(changedFields.length > 0, () => {
         const { case_id } = assertMapClipMutable(mapClipId);
         const before = getRow.get(mapClipId) as ReconMapClipRow;
+        assertLabelAsShown(case_id, before, 'mapClipId', patch);
         const row = { ...before, ...columns, updated_at: isoNow() };
         assertPlaceIsFree(row);
         statements.stmtUpdateReconMapClip.run(row);

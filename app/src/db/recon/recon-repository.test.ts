@@ -88,6 +88,14 @@ test('a colleague’s change is neither replaced nor lost', () => {
   const { notes } = recon.updateReconSession(sessionId, patch, ANN);
   assert.deepEqual([notes, recon.getReconSession(sessionId)?.notes], Array(2).fill('Gate shut\nDog barks'));
 
+  const film = { filePath: 'cam.mp4', fileSize: 1, label: 'cam', durationMs: 1000, originalName: 'cam.mp4' };
+  const [clipId = 0] = recon.addReconClips(sessionId, [{ ...film, fileHash: '', importedFrom: '' }], ANN);
+  recon.updateReconClip(clipId, { label: 'Gate' }, 'Ben');
+  const name = (label: string) => recon.updateReconClip(clipId, { label: 'Yard', expected: { label } }, ANN);
+  assert.throws(() => name('cam'), { message: /^The clip's label is now “Gate” \(Ben, .*updated\)/ });
+  name('Gate');
+  assert.equal(recon.getReconClip(clipId)?.label, 'Yard');
+
   replaceEvents(sourceId, [event(NOON, 'Gate\nNorth')]);
   const eventId = firstEvent();
   const seen = { device: 'Gate\nNorth', person: '', reviewNote: '', isExcluded: false };

@@ -106,11 +106,14 @@ export type ReconClipPatch = Patch<
   ReconClip,
   'label' | 'durationMs' | 'clipStartAt' | 'clipEndAt' | 'trimInMs' | 'trimOutMs' | 'isPinned' | 'notes'
 > & {
-  /** The notes that are being replaced. */
-  readonly expected?: Pick<ReconClip, 'notes'>;
+  /** The texts that are being replaced. */
+  readonly expected?: Partial<Pick<ReconClip, 'label' | 'notes'>>;
 };
 
-export type ReconMapClipPatch = Patch<ReconMapClip, 'label' | 'clipStartAt' | 'isPinned'>;
+export type ReconMapClipPatch = Patch<ReconMapClip, 'label' | 'clipStartAt' | 'isPinned'> & {
+  /** The label that is being replaced. */
+  readonly expected?: Pick<ReconMapClip, 'label'>;
+};
 
 /** What the numeric dates of a log prove about their order. */
 export type DateOrderInference = 'none' | 'ambiguous' | 'dmy' | 'mdy' | 'conflict';
