@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs from 'node:fs';
-import { join, relative } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { prepareCaseDatabase } from '../../app/src/db/case-database.ts';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
 import { buildProgram } from '../build-program.ts';
@@ -30,9 +30,17 @@ interface End {
   /** The journal's phase when the program ended. */
   readonly phase: string;
   readonly isAudited: boolean;
+  /** The names of the files that recovery has left in staging. */
+  readonly staged: readonly string[];
   readonly registered: readonly unknown[];
   readonly outputs: Readonly<Record<string, Buffer>>;
 }
+
+const listFiles = (folder: string): string[] =>
+  fs
+    .readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((one) => one.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name));
 
 function phaseIn(staging: string): string {
   const [operation = ''] = fs.existsSync(staging) ? fs.readdirSync(staging) : [];
@@ -58,15 +66,15 @@ async function interrupt(program: string, root: string, ...given: readonly strin
   db.close();
   assert.equal(fs.readdirSync(folder).length, outcome.pendingPublications);
   const output = join(root, 'output');
-  const files = fs
-    .readdirSync(output, { recursive: true, withFileTypes: true })
-    .filter((one) => one.isFile());
-  const paths = files.map(({ parentPath, name }) => join(parentPath, name));
+  const paths = listFiles(output);
   return {
     isKilled: hasDied(child),
     pending: outcome.pendingPublications,
     phase,
     isAudited,
+    staged: listFiles(folder)
+      .map((path) => basename(path))
+      .sort(),
     registered,
     outputs: Object.fromEntries(
       paths.map((path) => [relative(output, path).replaceAll('\\', '/'), fs.readFileSync(path)]),

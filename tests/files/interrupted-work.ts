@@ -47,14 +47,16 @@ async function takeIn(): Promise<void> {
   if (outcome.status !== 'registered') throw outcome.error;
 }
 
-/** Replaces the output by a copy of the selected file, or by a file built beside it. */
+/** Replaces the output by a copy of a private file, or by a file built beside it. */
 async function replaceExport(isBuilt: boolean): Promise<void> {
   const bytes = readFileSync(selected);
   const sha256 = sha256Of(bytes);
+  const operation = await staging.begin({ estimatedBytes: 0 });
+  const privatePath = join(operation.directory, 'private');
+  writeFileSync(privatePath, bytes);
   const source = isBuilt
     ? { builtPath: selected, builtIdentity: inspectFileIdentity(selected) }
-    : { originalPath: selected };
-  const operation = await staging.begin({ estimatedBytes: 0 });
+    : { privatePath };
   const receipt = await publishExportOutput({
     operation,
     output: { ...source, id: 'report', finalPath, sha256, sizeBytes: bytes.length },

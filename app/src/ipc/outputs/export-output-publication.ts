@@ -3,7 +3,7 @@
  * destination after each, and what recovery does if the process ends there:
  *
  *   declared    perhaps the hidden candidate; recovery removes it, and never touches the final name
- *   prepared    the verified candidate, perhaps already at the final name; kept and reported
+ *   prepared    the verified candidate, or the output itself; recovery removes a candidate, and keeps and reports an output
  *   published   the output, and a replaced file under a hidden name; kept and reported, as it may have no audit row
  *   registered  the output, read back and audited; the replaced file is gone; recovery removes the journal
  *   complete    the same

@@ -97,10 +97,22 @@ function leftoversOfIntake(
   return candidate.length || !final.exists ? candidate : null;
 }
 
+/** The output under its hidden name beside the final one. If it got that as well, the file has both names. */
+export const findHiddenCopies = ({ entries }: PublicationJournalRecord): readonly Leftover[] =>
+  entries
+    .filter(({ entryType }) => !entryType)
+    .map(({ candidatePath: path, candidateIdentity: recorded }) => ({ path, recorded }))
+    .filter(({ path, recorded }) =>
+      isSameItem(captureArtifactPathIdentity(path, { allowHardLinks: true }), recorded),
+    );
+
 /** Returns the number of bytes removed. */
-export function removeLeftover({ path, recorded, isOutput = false }: Leftover): number {
+export function removeLeftover(
+  { path, recorded, isOutput = false }: Leftover,
+  { allowHardLinks = isOutput } = {},
+): number {
   const assertOwn = () => {
-    const now = captureArtifactPathIdentity(path, { allowHardLinks: isOutput });
+    const now = captureArtifactPathIdentity(path, { allowHardLinks });
     const isOwn = isSameFolder(now, recorded) && (!recorded.exists || isSameItem(now, recorded));
     if (now.exists && isOwn) return;
     throw new QelError('QEL_INTEGRITY_CANDIDATE_CHANGED', 'An unpublished candidate changed. It was kept.');

@@ -7,8 +7,8 @@
  *   been touched. Recovery removes the candidates.
  * - prepared: every candidate is complete and verified, with identity, size and hash recorded. Each may or may not have
  *   its final name yet. For an intake, recovery asks the database: a registered original stays, an unregistered one is
- *   removed. Any other journal is kept and reported, unless its folder provably never left the build folder. The build
- *   folder is removed either way once the candidate has left it.
+ *   removed. Any other journal is kept and reported, unless its folder provably never left the build folder. All other
+ *   copies of an output are removed either way: hidden candidates, private files, and build folders without a candidate.
  * - published: every output has its final name, and a replaced output waits under `previousPath`. The database record
  *   may or may not be committed. Recovery acts as for `prepared`.
  * - registered: the record is committed, and the receipt names it. Recovery removes the staging folder once no

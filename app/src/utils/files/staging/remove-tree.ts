@@ -57,7 +57,12 @@ export async function removeWithinBudget(
   return true;
 }
 
-async function removeEntries(folder: string, kept: readonly string[], budget: Budget): Promise<boolean> {
+/** Empties a folder of all but `kept`; returns false if the budget ran out first. */
+export async function removeEntries(
+  folder: string,
+  kept: readonly string[],
+  budget: Budget,
+): Promise<boolean> {
   for (const name of readdirSync(folder)) {
     if (kept.includes(name)) continue;
     if (budget.isSpent) return false;

@@ -132,7 +132,26 @@ describe('what an ended operation has left', () => {
       ['.qel-copy-*-0.partial', 'copy'],
       'QEL_INTEGRITY_CANDIDATE_CHANGED',
     ],
-    ['an export that may be published', () => prepare(), ['.qel-copy-*-0.partial'], 'pending'],
+    ['an export that may be published', () => prepare(), [], 'pending'],
+    [
+      'an export between its two names',
+      () => {
+        prepare();
+        fs.linkSync(candidatePath, at('a'));
+      },
+      ['a'],
+      'pending',
+    ],
+    [
+      'an export with another file in place of its copy',
+      () => {
+        prepare();
+        publish();
+        fs.writeFileSync(candidatePath, 'other');
+      },
+      ['.qel-copy-*-0.partial', 'a'],
+      'pending',
+    ],
     [
       'a published export',
       () => {
@@ -236,10 +255,7 @@ describe('the build folder of an ended export', () => {
     prepare();
     const { pendingPublications, failures } = await sweepAs();
     assert.deepEqual([pendingPublications, failures, fs.existsSync(path)], [1, [], false]);
-    assert.deepEqual(
-      [left(), (await sweepAs()).pendingPublications],
-      [['.qel-copy-*-0.partial', 'drive'], 1],
-    );
+    assert.deepEqual([left(), (await sweepAs()).pendingPublications], [['drive'], 1]);
   });
 
   test('goes even if the process was killed before the owner record named the last phase', async () => {
@@ -297,6 +313,25 @@ describe('the build folder of an ended export', () => {
     assert.deepEqual(failures, [{ operationId: operation.id, reason: 'workspace_abandoned', path }]);
   });
 });
+
+for (const [kind, kept] of [
+  ['case_report', []],
+  ['file-intake', ['original']],
+] as const) {
+  test(`the private copies of a ${kind} that may be published ${kept.length ? 'stay' : 'go'}`, async () => {
+    prepare(kind);
+    fs.renameSync(candidatePath, at('a'));
+    fs.writeFileSync(join(operation.directory, 'original'), 'private');
+    for (let sweeps = 0; sweeps < 2; sweeps++) {
+      assert.equal((await sweepAs('dead', { registration: 'unknown' })).pendingPublications, 1);
+      assert.deepEqual(fs.readdirSync(operation.directory).sort(), [
+        ...kept,
+        'owner.json',
+        'publication.json',
+      ]);
+    }
+  });
+}
 
 test('much is removed in several sweeps', async () => {
   for (let index = 0; index < 50; index++) fs.writeFileSync(join(operation.directory, `${index}`), '');

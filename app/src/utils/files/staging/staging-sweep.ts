@@ -7,11 +7,11 @@ import { isDescendantPath } from '../paths.ts';
 import { removeEmptyFolderSync, removeFileSync } from '../rename-remove.ts';
 import { flushNames, isNameTaken } from '../set-aside.ts';
 import { BUILD_FOLDER_MARKER, type BuildFolderState, judgeBuildFolder } from './build-folders.ts';
-import { findLeftovers, type Leftover, removeLeftover } from './leftovers.ts';
+import { findHiddenCopies, findLeftovers, type Leftover, removeLeftover } from './leftovers.ts';
 import { isOperationId, OWNER_FILE, readOwner, stagingUnavailable } from './owner-record.ts';
 import type { ProbeOwner } from './probe-owner.ts';
-import { inspectIntegrityPublicationJournal, JOURNAL_FILE } from './read-journal.ts';
-import { Budget, removeWithinBudget } from './remove-tree.ts';
+import { inspectIntegrityPublicationJournal, isIntake, JOURNAL_FILE } from './read-journal.ts';
+import { Budget, removeEntries, removeWithinBudget } from './remove-tree.ts';
 import type {
   BuildFolder,
   PublicationJournalRecord,
@@ -96,8 +96,7 @@ async function sweepOne(name: string, pass: Pass): Promise<Outcome> {
   if (!['dead', 'reused'].includes(await pass.probe(owner))) return keep;
 
   const widestPlan = planRemoval(directory, owner, 'missing');
-  if (!widestPlan)
-    return (await removeSpentBuildFolders(directory, owner, pass.budget)) ? keep : 'unfinished';
+  if (!widestPlan) return (await removeSpentCopies(directory, owner, pass.budget)) ? keep : 'unfinished';
   const candidates = widestPlan.leftovers.flatMap(({ path, isOutput }) => (isOutput ? [] : [path]));
   const answer = await pass.askDatabase({ directory, candidates, journal: widestPlan.journal });
   if (answer.isReferenced) return 'kept';
@@ -131,22 +130,26 @@ function removeOwnerlessFolder(directory: string): boolean {
 }
 
 /**
- * For an operation that stays because its output may be published: that output has left the build folder, which still
- * holds a readable copy of the case. Returns false if the budget ran out.
+ * For an operation that stays because its output may be published: nobody resumes it, so every other readable copy of
+ * the case goes. Returns false if the budget ran out.
  */
-async function removeSpentBuildFolders(
+async function removeSpentCopies(
   directory: string,
   owner: StagingOwnerRecord,
   budget: Budget,
 ): Promise<boolean> {
   const journal = inspectIntegrityPublicationJournal(directory);
-  for (const folder of journal ? (owner.workspaces ?? []) : []) {
-    const holdsCandidate = journal?.entries.some(
+  if (!journal) return true;
+  for (const folder of owner.workspaces ?? []) {
+    const holdsCandidate = journal.entries.some(
       ({ candidatePath }) => isDescendantPath(folder.path, candidatePath) && isNameTaken(candidatePath),
     );
     if (holdsCandidate || judgeBuildFolder(folder, owner, journal) !== 'verified') continue;
     if (!(await removeWithinBudget(folder.path, [BUILD_FOLDER_MARKER], budget))) return false;
   }
+  if (isIntake(journal)) return true; // Evidence that came from no file may have its only copy here.
+  if (!(await removeEntries(directory, [JOURNAL_FILE, OWNER_FILE], budget))) return false;
+  for (const copy of findHiddenCopies(journal)) budget.spend(removeLeftover(copy, { allowHardLinks: true }));
   return true;
 }
 
