@@ -40,6 +40,8 @@ export const PDF_IMAGE_PROFILES: readonly ImageProfile[] = [
 const MAX_RUNNING = 4;
 const TIME_LIMIT_MS = 60_000;
 const MAX_COMPLAINT_BYTES = 16 * 1024;
+/** Begins the name of a folder with copies of a photo. The id of its process follows. */
+export const PHOTO_COPIES_PREFIX = 'qel-pdf-image-';
 const UNPREPARED = 'The evidence photo could not be prepared for the PDF:';
 
 /**
@@ -60,7 +62,7 @@ export async function createPdfImageDataUri(sourcePath: string, options: ImageOp
   const maxDataUriBytes = options.maxDataUriBytes || MAX_PDF_IMAGE_DATA_URI_BYTES;
   signal?.throwIfAborted();
   const ffmpeg = assertConvertible(sourcePath);
-  const folder = mkdtempSync(join(tempRoot, 'qel-pdf-image-'));
+  const folder = mkdtempSync(join(tempRoot, `${PHOTO_COPIES_PREFIX}${process.pid}-`));
   try {
     const source = await withReadableSource(sourcePath, folder);
     for (const [index, profile] of profiles.entries()) {

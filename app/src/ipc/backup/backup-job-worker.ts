@@ -1,4 +1,4 @@
-import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
+import { statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
@@ -6,6 +6,7 @@ import type { StoppingFile } from '../../shared/backup/readiness.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { type PackingList, removeTreeSync } from '../../utils/files/index.ts';
 import { answerJobs } from '../../utils/job-worker.ts';
+import { createWorkFolder, READINESS_PREFIX } from '../workspace/recovery/leftover-folders.ts';
 import type { BackupFacts, BackupJobs, StagedBackup } from './backup-jobs.ts';
 import type { BackupContribution, BackupPart, BackupSource } from './parts/backup-part.ts';
 import { BACKUP_PARTS } from './parts/backup-parts.ts';
@@ -68,7 +69,7 @@ answerJobs<BackupJobs>({
     }),
 
   async findStoppingFiles(given) {
-    const staging = mkdtempSync(join(tmpdir(), 'qel-readiness-'));
+    const staging = createWorkFolder(tmpdir(), READINESS_PREFIX);
     const parts = BACKUP_PARTS.filter((part) => part !== evidencePart);
     try {
       return await withCopy({ ...given, staging }, async (backup) =>

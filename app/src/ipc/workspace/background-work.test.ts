@@ -42,9 +42,8 @@ test('what a crash left half done is looked at soon after a late sign-in, and no
 
 test('readable copies that a crash has left go at the next start', async () => {
   const { pid } = spawnSync(process.execPath, ['--version']); // It has ended.
-  const left = ['statement-view-', 'qel-log-'].map((prefix) =>
-    join(getQelTempRoot(), `${prefix}${pid}-${randomUUID()}`),
-  );
+  const prefixes = ['statement-view-', 'qel-log-', 'qel-readiness-', 'qel-pdf-image-'];
+  const left = prefixes.map((prefix) => join(getQelTempRoot(), `${prefix}${pid}-${randomUUID()}`));
   for (const folder of left) mkdirSync(folder);
   const own = createWorkFolder(getQelTempRoot(), 'statement-view-');
   const caseDb = { getDbRef: () => null };

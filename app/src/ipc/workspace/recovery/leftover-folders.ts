@@ -2,13 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, promises } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
+import { PHOTO_COPIES_PREFIX } from '../../../media/pdf-image-derivative-service.ts';
 import { removeDirIfExists } from '../../../utils/files/index.ts';
 import { findProcessStart, probeProcess } from '../../../utils/process-identity.ts';
 import { getQelTempRoot } from '../../../utils/qel-temp-root.ts';
 
-/** How the names of the folders begin that hold readable copies of a statement's file, or of a log's events. */
+/** How the names of the folders begin that hold a statement's file, a log's events, or the names of a backup's files. */
 export const STATEMENT_VIEW_PREFIX = 'statement-view-';
 export const READ_LOG_PREFIX = 'qel-log-';
+export const READINESS_PREFIX = 'qel-readiness-';
+const READABLE = [STATEMENT_VIEW_PREFIX, READ_LOG_PREFIX, READINESS_PREFIX, PHOTO_COPIES_PREFIX];
 
 /** Two clocks are compared, so times this close count as equal. */
 const START_TOLERANCE_MS = 10_000;
@@ -25,9 +28,7 @@ export function createWorkFolder(parent: string, prefix: string): string {
 
 /** Removes the readable copies that a crash has left in this user's own folder. */
 export async function removeLeftoverCopies(): Promise<void> {
-  for (const prefix of [STATEMENT_VIEW_PREFIX, READ_LOG_PREFIX]) {
-    await removeLeftoverFolders(getQelTempRoot(), prefix);
-  }
+  for (const prefix of READABLE) await removeLeftoverFolders(getQelTempRoot(), prefix);
 }
 
 /** Removes the working folders of processes that have ended. One that can't be removed is left to the next start. */
