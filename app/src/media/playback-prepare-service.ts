@@ -180,7 +180,8 @@ async function run(
     ...['-map', '0:V:0', '-map', '0:a:0?', ...args, '-y', path],
   ];
   const started = performance.now();
-  log.info(STARTING[strategy], { encoder, command });
+  // The log outlives the case, so it doesn't name the video. The copy's name has the id of the clip.
+  log.info(STARTING[strategy], { encoder, command: command.filter((arg) => arg !== source) });
   await runMediaProgram('FFmpeg', command, { signal, timeoutMs, onOutput });
   if (!statSync(path, { throwIfNoEntry: false })?.size) {
     throw new Error(`Encoder ${encoder ?? 'copy'} produced no playable output.`);

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { isAbsolute } from 'node:path';
 import { QelError } from '../shared/errors.ts';
 import { FFMPEG_BLOCKED, getFfmpegPath, getFfprobePath, isStartRefused } from './ffmpeg-path.ts';
 
@@ -33,6 +34,8 @@ const PROGRAMS = {
 
 const MAX_OUTPUT_LENGTH = 16 * 1024 ** 2;
 const MAX_COMPLAINT_LENGTH = 600;
+/** Of the raw text, which may repeat long paths. */
+const MAX_STDERR_LENGTH = 64 * 1024;
 
 /** On Windows a killed host takes its child processes with it; Linux has to be told. */
 const ENDS_WITH_HOST = process.platform === 'linux' ? ['/usr/bin/setpriv', '--pdeathsig', 'KILL', '--'] : [];
@@ -75,15 +78,23 @@ async function runToEnd(
     if (output.length > MAX_OUTPUT_LENGTH) stop(new Error('Probe output exceeded the safety limit'));
   });
   child.stderr.setEncoding('utf8').on('data', (text: string) => {
-    complaint = (complaint + text).slice(-MAX_COMPLAINT_LENGTH);
+    complaint = (complaint + text).slice(-MAX_STDERR_LENGTH);
   });
   try {
     const [exitCode] = await once(child, 'close');
     if (reason) throw reason;
     if (exitCode === 0) return output;
-    throw new Error(`${name} exited ${exitCode}: ${complaint.trim()}`);
+    throw new Error(`${name} exited ${exitCode}: ${withoutPaths(complaint, args)}`);
   } finally {
     clearTimeout(limit);
     signal?.removeEventListener('abort', onAbort);
   }
 }
+
+/** The page shows it, and a log that outlives the case keeps it. */
+const withoutPaths = (complaint: string, args: readonly string[]): string =>
+  args
+    .filter((arg) => isAbsolute(arg))
+    .reduce((text, path) => text.replaceAll(path, 'the file'), complaint)
+    .trim()
+    .slice(-MAX_COMPLAINT_LENGTH);

@@ -10,6 +10,7 @@ import { waitFor } from '../../../../tests/wait-for.ts';
 import { probeFile } from '../../media/probe-service.ts';
 import type { ReconClip } from '../../shared/recon/recon-records.ts';
 import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
+import { reconLogger } from './recon-log.ts';
 import { openReconWorkspace, type ReconWorkspace } from './test-recon.ts';
 
 const CLIP = {
@@ -169,6 +170,25 @@ describe('a playable copy', { skip: noFfmpeg }, () => {
       await assert.rejects(workspace.ask(verb, { clipId }), /can't be proven to be the original/);
     }
   });
+});
+
+test('the log names neither videos nor sessions, since it outlives their case', {
+  skip: noFfmpeg,
+}, async () => {
+  const session = await workspace.ask('sessionCreate', { caseId: 1, payload: { title: 'Ada Fisk' } });
+  await workspace.ask('sessionGet', { sessionId: session.id });
+  workspace.choose('Ada Fisk.avi', read('recorder.avi'));
+  workspace.choose('Ada Fisk.txt', 'text');
+  fs.rmSync(workspace.choose('Ada Fisk 2.avi', ''));
+  const { ids, rejected } = await workspace.ask('clipAdd');
+  assert.equal(rejected.length, 2);
+  assert.ok((await workspace.ask('preparePlayback', { clipId: ids[0] })).ok);
+  const log = fs.readFileSync(reconLogger.getDiagnostics().currentLog, 'utf8');
+  assert.match(log, /FFmpeg process settled/);
+  assert.deepEqual(
+    log.split('\n').filter((line) => /Ada.Fisk/.test(line)),
+    [],
+  );
 });
 
 test('a clip has an end only after its start', async () => {

@@ -17,7 +17,7 @@ import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { resolveDialogOwnerWindow } from '../outputs/dialog-owner.ts';
 import { videoFacts, videoHashes } from './clip-videos.ts';
-import { reconLogger } from './recon-log.ts';
+import { describeFailure, reconLogger } from './recon-log.ts';
 import {
   assertLocalReconPath,
   plainReconFileFailure,
@@ -80,7 +80,7 @@ async function takeInVideos(
       if (signal.aborted || isFileJobAuthorityRefusal(error)) throw error;
       isCleanupIncomplete ||= flagsOf(error).cleanupIncomplete === true;
       const fileName = basename(path);
-      rejected.push({ fileName, reason: reasonFor(error, { sessionId, caseId, fileName }) });
+      rejected.push({ fileName, reason: reasonFor(error, { sessionId, caseId }) });
     }
   }
   const cleanup = (isIncomplete: boolean) =>
@@ -150,7 +150,7 @@ const unreadable = (cause?: unknown) =>
 function reasonFor(error: unknown, details: object): string {
   const [code, reason] = [codeOf(error), messageOf(error)];
   if (code === UNREADABLE) return reason;
-  reconLogger.warn('Rejected reconstruction clip import', { ...details, code, reason });
+  reconLogger.warn('Rejected reconstruction clip import', { ...details, ...describeFailure(error) });
   if (code === MEDIA_PROGRAM_FAILED || code === SESSION_CHANGED) return reason;
   return plainReconFileFailure(error, details) ?? 'The file could not be read safely.';
 }

@@ -45,7 +45,7 @@ export function createClipPreparation(cache: PlaybackCache, work: VideoWork): Cl
   ): Promise<PlayableCopy> {
     const { clipId, caseId, path: source } = video;
     const facts = await videoFacts.read(source).catch(() => null);
-    const details = { clipId, caseId, filePath: source, cacheKey: playbackKey(video) };
+    const details = { clipId, caseId, cacheKey: playbackKey(video) };
     if (cache.hasOutdated(video)) {
       reconLogger.info('Playback proxy profile changed; rebuilding proxy', details);
     }

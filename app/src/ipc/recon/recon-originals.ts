@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import nodePath, { basename, join, type PlatformPath, resolve } from 'node:path';
 import type { QelDb } from '../../db/qel-db.ts';
 import { type ReconAssetType, unsupportedReconType } from '../../media/recon-file-types.ts';
-import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
+import { codeOf, QelError } from '../../shared/errors.ts';
 import type { ReconClip, ReconSource } from '../../shared/recon/recon-records.ts';
 import { withoutTrailingDots } from '../../shared/safe-name.ts';
 import { normalizeSha256 } from '../../shared/values/hash.ts';
@@ -24,7 +24,7 @@ import {
 } from '../../utils/storage/managed-storage.ts';
 import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
-import { reconLogger } from './recon-log.ts';
+import { describeFailure, reconLogger } from './recon-log.ts';
 
 const MAX_NAME_LENGTH = 120;
 
@@ -160,8 +160,7 @@ export function plainReconFileFailure(error: unknown, details: object): string |
   const code = reason === 'artifact_identity_changed' ? 'FILE_JOB_IDENTITY_CHANGED' : codeOf(error);
   const sentence = PLAIN_FAILURES[code] ?? null;
   if (sentence) {
-    const facts = { ...details, code: codeOf(error), reason: messageOf(error) };
-    reconLogger.warn('Reconstruction file could not be read', facts);
+    reconLogger.warn('Reconstruction file could not be read', { ...details, ...describeFailure(error) });
   }
   return sentence;
 }

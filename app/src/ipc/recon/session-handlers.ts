@@ -27,8 +27,7 @@ export function registerReconSessionHandlers(
     'recon:sessionGet': (payload) => {
       const sessionId = readId(payload.sessionId);
       const session = ensureDb().getReconSession(sessionId);
-      const { caseId = null, title = '' } = session ?? {};
-      reconLogger.info('Loaded reconstruction session', { sessionId, caseId, title });
+      reconLogger.info('Loaded reconstruction session', { sessionId, caseId: session?.caseId ?? null });
       return session;
     },
 
