@@ -24,6 +24,7 @@ test('the page asks for dialogs of the system, and gets what the user has chosen
     ],
     ['showSave', { defaultPath: '/a/b.pdf' }, null, { defaultPath: '/a/b.pdf' }, { canceled: true }],
     ['showOpen', { properties: ['openFile'] }, '/z', anyFile, { filePaths: ['/z'] }],
+    ['showOpen', { defaultPath: '\\??\\UNC\\server\\share' }, '/z', anyFile, { filePaths: ['/z'] }],
     [
       'showOpen',
       { properties: ['openFile', 'multiSelections'], defaultPath: '\\\\server\\share' },

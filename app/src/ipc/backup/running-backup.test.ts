@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { appendFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { readZip } from '../../../../tests/read-zip.ts';
-import { RUNNING_BACKUP_PREFIX, runFileJob } from '../../utils/files/index.ts';
+import { noteNewName, RUNNING_BACKUP_PREFIX, runFileJob } from '../../utils/files/index.ts';
+import { findVacated } from '../../utils/files/vacated-names.ts';
 import { openEvidenceWorkspace } from '../evidence/test-workspace.ts';
 import { createWorkFolder } from '../workspace/recovery/leftover-folders.ts';
 
@@ -48,4 +49,20 @@ test('a backup packs the originals that colleagues rename and remove before it g
     names.map((name) => String(packed.get(name))),
     names.map((name) => `C1/${name}.txt`),
   );
+});
+
+test('a backup looks only at files of the workspace, whatever a note names, and never twice', () => {
+  const { dataDir } = openEvidenceWorkspace();
+  const vacated = createWorkFolder(dataDir, RUNNING_BACKUP_PREFIX);
+  const names = Array.from({ length: 30 }, (_none, index) => join(dataDir, `${index}`));
+  const [first = ''] = names;
+  for (const name of names) {
+    writeFileSync(name, '');
+    noteNewName(dataDir, name, first);
+  }
+  const outside = join(dirname(dataDir), 'outside');
+  writeFileSync(outside, '');
+  const planted = [outside, '\\\\server\\share\\file', `${dataDir}/../outside`, ...names].join('\n');
+  for (const note of readdirSync(vacated)) appendFileSync(join(vacated, note), planted);
+  assert.deepEqual(findVacated(vacated, first).sort(), names.sort());
 });

@@ -5,6 +5,7 @@ import { readList, readRecord, readText } from '../../shared/values/read.ts';
 import type { FileFilter, OpenDialog, SaveDialog } from '../../shell/shell.ts';
 import { cancelFileJob, onFileJobEvent } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { isForeignShare } from '../../utils/storage/managed-storage.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { reviewCopyRegistry } from './review-copy-registry.ts';
 import { registerTrustedFileSelection } from './trusted-file-selection.ts';
@@ -67,7 +68,7 @@ const readLine = (value: unknown): string =>
 function readSuggestedPath(value: unknown): string {
   const path = readLine(value);
   // Opening a network folder would send the user's Windows credentials to that computer.
-  if (!path || /^[\\/]{2}/.test(path)) return '';
+  if (!path || isForeignShare(path)) return '';
   return isAbsolute(path) ? path : join(homedir(), 'Downloads', basename(path));
 }
 

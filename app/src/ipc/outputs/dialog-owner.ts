@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { basename, isAbsolute, join } from 'node:path';
+import { join, win32 } from 'node:path';
 import type { PageRequest, SaveDialog, Shell, ShellWindow } from '../../shell/shell.ts';
 
 export type DialogShell = Pick<Shell, 'dialogs' | 'windows' | 'focusedWindow'>;
@@ -10,11 +10,13 @@ export const resolveDialogOwnerWindow = (
   { window }: PageRequest,
 ): ShellWindow | undefined => (window.isClosed ? (shell.focusedWindow ?? shell.windows[0]) : window);
 
-/** Places a relative suggested path in the user's Downloads folder, without its own folders. */
+/**
+ * Suggests the given name in the user's Downloads folder. Any user can have written it into the database, and Windows
+ * signs in to the server that a path names: so nothing but the last name of a path is taken.
+ */
 export function normalizeSaveDialogOptions(options: SaveDialog): SaveDialog {
-  const suggested = options.defaultPath?.trim();
-  if (!suggested || isAbsolute(suggested)) return options;
-  return { ...options, defaultPath: join(homedir(), 'Downloads', basename(suggested)) };
+  const suggested = win32.basename(options.defaultPath?.trim() ?? '');
+  return { ...options, defaultPath: suggested && join(homedir(), 'Downloads', suggested) };
 }
 
 /** Starts in the user's Downloads folder. */

@@ -8,13 +8,13 @@ import { showApprovedExportSaveDialogForEvent } from './export-destination-polic
 import { openExportWorkspace } from './test-export.ts';
 
 test('no destination may lie in the workspace, however it is reached', async (t) => {
-  const { context, call, state, outputFolder, dialogs } = openExportWorkspace();
+  const { context, call, state, outputFolder } = openExportWorkspace();
   const { dataDir } = context;
   state.evidenceRoot = join(outputFolder, 'evidence');
   const refused = 'Choose a destination outside';
   const answer = (chosenPath: string) => {
     state.chosenPath = chosenPath;
-    return showApprovedExportSaveDialogForEvent(context, call, { defaultPath: join('sub', 'a.pdf') }).then(
+    return showApprovedExportSaveDialogForEvent(context, call, {}).then(
       (destination) => (destination ? 'accepted' : 'canceled'),
       (error: Error) => error.message,
     );
@@ -35,7 +35,24 @@ test('no destination may lie in the workspace, however it is reached', async (t)
     const given = await answer(join(outputFolder, 'link', 'new', 'a.pdf'));
     assert.ok(given.startsWith(refused), given);
   });
-  assert.equal(dialogs[0]?.defaultPath, join(homedir(), 'Downloads', 'a.pdf'));
+});
+
+test('a dialog opens in the user’s own folder, whatever path a record has for a name', async () => {
+  const { context, call, dialogs } = openExportWorkspace();
+  const rows = [
+    [join('sub', 'a.pdf'), 'a.pdf'],
+    ['/srv/a.pdf', 'a.pdf'],
+    ['\\\\server\\share\\a.pdf', 'a.pdf'],
+    ['//server/share/a.pdf', 'a.pdf'],
+    ['\\??\\UNC\\server\\a.pdf', 'a.pdf'],
+    ['Z:a.pdf', 'a.pdf'],
+  ] as const;
+  for (const [defaultPath] of rows)
+    await showApprovedExportSaveDialogForEvent(context, call, { defaultPath });
+  assert.deepEqual(
+    dialogs.map(({ defaultPath }) => defaultPath),
+    rows.map(([, name]) => join(homedir(), 'Downloads', name)),
+  );
 });
 
 test('the approval is taken before the session is checked again, and the evidence root after', async () => {

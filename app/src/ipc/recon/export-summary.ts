@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/errors.ts';
 import type { GeneratedExport } from '../../shared/outputs/saved-output.ts';
 import type { ReconCanceled, ReconRefusal } from '../../shared/recon/recon-answers.ts';
+import { safeName } from '../../shared/safe-name.ts';
 import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { showApprovedExportSaveDialogForEvent } from '../outputs/export-destination-policy.ts';
@@ -54,7 +55,7 @@ async function askAndSave(
   const stem = (session.title || 'Timeline').replace(/[^a-z0-9_-]/gi, '_');
   const destination = await showApprovedExportSaveDialogForEvent(context, call, {
     title: 'Export Reconstructed Timeline',
-    defaultPath: `${caseNo && `${caseNo}_`}Reconstruction_${stem}.pdf`,
+    defaultPath: safeName(`${caseNo && `${caseNo}_`}Reconstruction_${stem}.pdf`),
     filters: [{ name: 'PDF Files', extensions: ['pdf'] }],
   });
   if (!destination) return { ok: false, canceled: true };

@@ -4,12 +4,12 @@
  * note of the new name. The old name is then free for another file, which may lose it in turn.
  */
 import { createHash } from 'node:crypto';
-import { appendFileSync, linkSync, readdirSync, readFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { appendFileSync, linkSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
 import { probeProcess } from '../process-identity.ts';
 import { logFor } from '../rolling-log.ts';
-import { targetPathKey } from './paths.ts';
+import { isInside, targetPathKey } from './paths.ts';
 import { renamePathSync } from './rename-remove.ts';
 import { isNameTaken } from './set-aside.ts';
 
@@ -70,13 +70,22 @@ export function noteNewName(dataDir: string, path: string, newPath: string): voi
 }
 
 /** Lists the files that have lost this name since the backup with this folder began, wherever they are now. */
-export function findVacated(folder: string, path: string, passed: readonly string[] = []): string[] {
-  if (passed.includes(path)) return []; // It was renamed back.
-  const place = placeOf(folder, path);
-  const note = place + NOTE;
-  const newPaths = isNameTaken(note) ? readFileSync(note, 'utf8').split('\n').filter(Boolean) : [];
-  return [
-    ...[place, ...newPaths].filter(isNameTaken),
-    ...newPaths.flatMap((newPath) => findVacated(folder, newPath, [...passed, path])),
-  ];
+export function findVacated(folder: string, path: string): string[] {
+  const found = new Set<string>();
+  const names = new Set([path]);
+  // The loop also visits the names that it adds, each once: a file may have been renamed back.
+  for (const name of names) {
+    const place = placeOf(folder, name);
+    const newNames = readNewNames(folder, place + NOTE);
+    for (const each of [place, ...newNames]) found.add(each);
+    for (const newName of newNames) names.add(newName);
+  }
+  return [...found].filter(isNameTaken);
+}
+
+/** Any user can write such a note, and Windows signs in to the server that a path names. So no other path is looked at. */
+function readNewNames(folder: string, note: string): string[] {
+  if (!lstatSync(note, { throwIfNoEntry: false })?.isFile()) return [];
+  const named = readFileSync(note, 'utf8').split('\n').filter(Boolean);
+  return named.filter((path) => isInside(dirname(folder), path));
 }

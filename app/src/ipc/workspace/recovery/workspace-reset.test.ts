@@ -108,6 +108,16 @@ test('an evidence root inside the default one comes back with it, even if only t
   assert.deepEqual(readdirSync(evidenceRoot), ['scan.pdf']);
 });
 
+test('a journal that names another computer is refused before that is asked', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'reset-'));
+  const names = ['qel-db-device-unlock.bin', '.qel-reset-1-qel-db-device-unlock.bin'];
+  const [targetPath, quarantinePath] = names.map((name) => `//server/share/${name}`);
+  mkdirSync(join(dataDir, '.qel-reset'));
+  const journal = { phase: 'resetting', entries: [{ targetPath, quarantinePath }], absent: [] };
+  writeFileSync(join(dataDir, '.qel-reset', 'journal.json'), JSON.stringify(journal));
+  await assert.rejects(recoverInterruptedWorkspaceReset(dataDir), REFUSED);
+});
+
 test('the new workspace does not take up the unfinished imports, renames and removals of the old one', () => {
   const { dataDir, manifest } = openWorkspace();
   const kinds = ['evidence-import', 'evidence-rename', 'evidence-remove', 'recon-remove'] as const;

@@ -14,6 +14,7 @@ import {
   writeJsonAtomically,
 } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
+import { isForeignShare } from '../../../utils/storage/managed-path-checks.ts';
 import { withWorkspaceMaintenance } from '../workspace-maintenance-coordinator.ts';
 import type { WorkspaceResetEntry, WorkspaceResetManifest } from './workspace-reset-manifest.ts';
 
@@ -255,6 +256,7 @@ function readJournal(dataDir: string): QuarantinedWorkspace {
   const isOurs = ({ targetPath, quarantinePath }: QuarantinedEntry) =>
     dirname(targetPath) === dirname(quarantinePath) &&
     basename(quarantinePath).startsWith(PREFIX) &&
+    !isForeignShare(targetPath, dataDir) &&
     (isInside(dataDir, targetPath) || basename(targetPath).startsWith('qel-db-device-unlock.'));
   if (
     !Array.isArray(stored.entries) ||
