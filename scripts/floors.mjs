@@ -82,7 +82,10 @@ const RENAME_OR_REMOVE =
 const RUNS_SQL = /(\bdb|Db|\bdatabase)\s*\.(prepare|exec|transaction)\s*[<(]/;
 const isTestHelper = (file) => /\/test-[^/]+$/.test(file);
 
-/** What only these files of a room may do, and what its other files do instead. */
+/**
+ * What only these files of a room may do, and what its other files do instead. With `uses`, a file may do it only in these
+ * words, each once, so that a further use in the same file is found.
+ */
 const RESERVED = [
   {
     room: 'app',
@@ -140,16 +143,77 @@ const RESERVED = [
     instead: 'change a case with `changeCase`, and anything else with `runTransaction` and `addLog`',
   },
   {
-    room: 'app/src',
+    room: 'app',
     use: /\bvouchChecked\b/,
-    files: [
-      'app/src/utils/files/checked-path.ts',
-      'app/src/utils/playback-cache.ts',
-      'app/src/ipc/maps/plan-source.ts',
-      'app/src/ipc/packages/preview-images.ts',
-      'app/src/ipc/recon/clip-videos.ts',
-    ],
+    uses: {
+      'app/src/utils/files/checked-path.ts': ['vouchChecked = (path: string)'],
+      'app/src/utils/playback-cache.ts': ['vouchChecked(found.path)', 'vouchChecked(path)'],
+      'app/src/ipc/maps/plan-source.ts': ['filePath: vouchChecked(filePath), sha256'],
+      'app/src/ipc/packages/preview-images.ts': ['vouchChecked(item.path)'],
+      'app/src/ipc/recon/clip-videos.ts': ['path: vouchChecked(path)'],
+    },
     instead: 'give the page only a path that one of the functions behind `vouchChecked` returns',
+  },
+  {
+    room: 'app',
+    use: /\bvouchNotNamedByPage\b/,
+    uses: {
+      'app/src/utils/files/picked-path.ts': ['vouchNotNamedByPage = (path: string)'],
+      'app/src/shell/dialogs/system-dialogs.ts': ['filePaths.map(vouchNotNamedByPage)'],
+      'app/src/ipc/files/trusted-file-selection.ts': ['given.map(vouchNotNamedByPage)'],
+      'app/src/maps/capture-map.ts': ['return vouchNotNamedByPage(path)'],
+    },
+    instead: 'take in only what a dialog or `consumeTrustedFileSelection` returns',
+  },
+  {
+    room: 'app',
+    // Also `as readonly CheckedPath[]` and the like, but no comment with "as a CheckedPath".
+    use: /\b(as|is)\s+(readonly\s+|\w+<|[[({][^\])}]*?)*(Checked|Picked)Path\b|\b(Checked|Picked)Path as\b|(?<!\w)<(Checked|Picked)Path>/,
+    uses: {
+      'app/src/utils/files/checked-path.ts': ['path as CheckedPath'],
+      'app/src/utils/files/picked-path.ts': ['path as PickedPath'],
+    },
+    instead: 'get the path from a function that has checked it',
+  },
+  {
+    room: 'app/src',
+    use: /\bopenPath\b(?!')/,
+    files: ['app/src/shell/desktop.ts', 'app/src/shell/open-shell.ts', 'app/src/shell/shell.ts'],
+    uses: {
+      'app/src/ipc/files/shell-document-handlers.ts': ['shell.openPath(filePath)'],
+      'app/src/ipc/settings/register.ts': ['openPath: (path) => context.shell.openPath(path)'],
+      'app/src/ipc/statements/open-statement-file.ts': ['shell.openPath(copy)'],
+      'app/src/updates/update-service.ts': ['openPath(path: string)', 'needs.openPath(filePath)'],
+    },
+    instead:
+      'show a recorded file in its folder with `revealPath`: anybody can record a program, which would be started',
+  },
+  {
+    room: 'app',
+    use: /\b(trustedHtml|mapMarkup)\b/,
+    files: ['app/src/shared/reports/html.ts'],
+    uses: {
+      'app/renderer/reports/report-document.ts': [
+        'trustedHtml(REPORT_CLASSIFICATION_SLOT)',
+        'trustedHtml(showHiddenControls(copy.outerHTML))',
+      ],
+      'app/src/ipc/graph/pdf/link-analysis-pdf.ts': ['trustedHtml(diagram)'],
+      'app/src/ipc/maps/picture-document.ts': ['trustedHtml(CSS)'],
+      'app/src/ipc/reports/export-style.ts': ['trustedHtml(fontFaces + getSharedExportCss() + css)'],
+      'app/src/ipc/reports/print-text.ts': [
+        'trustedHtml(showHiddenControls(sanitizeNoteHtmlForPdf(note)))',
+        'mapMarkup(esc(value), (markup) =>\n    replaceInText(markup,',
+        'mapMarkup(document, keepPrintTokensTogether)',
+        'mapMarkup(content, (markup) =>\n    markup.search(LOOSE_SEPARATOR)',
+      ],
+      'app/src/ipc/statements/statement-pdf-builder.ts': [
+        'mapMarkup(buildNoteHtml(bodyHtml), (markup) =>\n    markup.replace(',
+      ],
+      'app/src/maps/map-snapshot-runtime.ts': [
+        "trustedHtml(JSON.stringify(data).replaceAll('<', '\\\\u003c'))",
+      ],
+    },
+    instead: 'write markup with `html`, and a note with `buildNoteHtml`',
   },
   {
     room: 'app',
@@ -213,8 +277,15 @@ function brokenFileRules(file, text, wantedModules) {
 
 function reservedUses(file, text) {
   if (isTestHelper(file)) return [];
-  return RESERVED.flatMap(({ room, use, files, instead }) => {
-    const [found] = (isIn(room, file) && !files.includes(file) && text.match(use)) || [];
+  return RESERVED.flatMap(({ room, use, files = [], uses, instead }) => {
+    if (!isIn(room, file) || files.includes(file)) return [];
+    const words = uses?.[file] ?? [];
+    const gone = words.filter((known) => !text.includes(known));
+    if (gone.length) return `${file} has no \`${gone[0]}\` any more: change scripts/floors.mjs with it`;
+    const rest = words.reduce((left, known) => left.replace(known, ''), uses ? withoutImports(text) : text);
+    const [found] = rest.match(use) ?? [];
     return found ? `${file} may not use \`${found.trim().split('\n', 1)}\`: ${instead}` : [];
   });
 }
+
+const withoutImports = (text) => text.replace(/^import\b[^;]*;/gm, '');

@@ -1,4 +1,12 @@
-import { type Content, type Html, html, mapMarkup, trustedHtml } from '../../shared/reports/html.ts';
+import { sanitizeNoteHtmlForPdf } from '../../shared/note-sanitiser.ts';
+import {
+  type Content,
+  type Html,
+  html,
+  mapMarkup,
+  showHiddenControls,
+  trustedHtml,
+} from '../../shared/reports/html.ts';
 import { QelTimeFormat, type TimeValue } from '../../shared/time-format.ts';
 
 const UTC_OFFSET = /\bUTC[+-]\d\d:\d\d\b/g;
@@ -11,11 +19,13 @@ const TIME_WITH_OFFSET = /\b\d{1,2}:\d\d(?::\d\d)?(?: ?[AP]M)?\sUTC(?:[+-]\d\d:\
 /** As a value in `html`, except that 0 prints nothing. */
 export const esc = (value: Content): Html => html`${value || ''}`;
 
+/** A note with its formatting, and nothing else that its markup may hold. */
+export const buildNoteHtml = (note: string): Html =>
+  trustedHtml(showHiddenControls(sanitizeNoteHtmlForPdf(note)));
+
 export const buildPdfMetadataText = (value: Content): Html =>
-  trustedHtml(
-    replaceInText(String(esc(value)), (text) =>
-      text.replace(UTC_OFFSET, '<span class="export-utc-offset">$&</span>'),
-    ),
+  mapMarkup(esc(value), (markup) =>
+    replaceInText(markup, (text) => text.replace(UTC_OFFSET, '<span class="export-utc-offset">$&</span>')),
   );
 
 /** Keeps line breaks out of times with their offset and of short identifiers such as EV-0042. */

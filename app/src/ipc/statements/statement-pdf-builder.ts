@@ -2,12 +2,12 @@
 import { posix } from 'node:path';
 import type { StatementCase } from '../../db/statements/statement-repository.ts';
 import { isSignedAtFinalization } from '../../db/statements/statement-rules.ts';
-import { sanitizeNoteHtmlForPdf } from '../../shared/note-sanitiser.ts';
-import { type Content, type Html, html, showHiddenControls, trustedHtml } from '../../shared/reports/html.ts';
+import { type Content, type Html, html, mapMarkup } from '../../shared/reports/html.ts';
 import { formatStatementTimestamp } from '../../shared/statements/entered-time.ts';
 import type { StatementRecord } from '../../shared/statements/statement-record.ts';
 import {
   buildExportHeaderHtml,
+  buildNoteHtml,
   buildPdfDocument,
   buildStandardPdfFooterTemplate,
   formatPdfLocalDateTime,
@@ -139,10 +139,12 @@ function buildDetails(statement: StatementRecord): Content {
 }
 
 function buildText({ bodyHtml }: StatementRecord): Content {
-  const text = sanitizeNoteHtmlForPdf(bodyHtml).replace(/(<\/h[1-3]>)\s*<div><br><\/div>/gi, '$1');
-  if (!text.trim()) return null;
+  const text = mapMarkup(buildNoteHtml(bodyHtml), (markup) =>
+    markup.replace(/(<\/h[1-3]>)\s*<div><br><\/div>/gi, '$1'),
+  );
+  if (!String(text).trim()) return null;
   // A table cell ends every tag that the text leaves open. Otherwise an open <s> would strike out the signature.
-  const cell = html`<td>${trustedHtml(showHiddenControls(text))}</td>`;
+  const cell = html`<td>${text}</td>`;
   return section(
     'Statement',
     html`<table class="statement-text" role="presentation"><tr>${cell}</tr></table>`,

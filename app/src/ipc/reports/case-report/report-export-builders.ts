@@ -1,13 +1,5 @@
 /** The case report ("Incident Report") as one HTML document, for a standalone PDF and for the export package. */
-import { sanitizeNoteHtmlForPdf } from '../../../shared/note-sanitiser.ts';
-import {
-  type Content,
-  type Html,
-  html,
-  joinHtml,
-  showHiddenControls,
-  trustedHtml,
-} from '../../../shared/reports/html.ts';
+import { type Content, type Html, html, joinHtml } from '../../../shared/reports/html.ts';
 import type { LossImpactSummary } from '../../../shared/reports/loss-impact-summary.ts';
 import {
   buildReportViewModel,
@@ -16,7 +8,12 @@ import {
 } from '../../../shared/reports/report-shared.ts';
 import { QelTimeFormat } from '../../../shared/time-format.ts';
 import { readList, readRecord, readText } from '../../../shared/values/read.ts';
-import { buildExportHeaderHtml, buildLongPdfDocument, keepTokensTogetherInPieces } from '../export-style.ts';
+import {
+  buildExportHeaderHtml,
+  buildLongPdfDocument,
+  buildNoteHtml,
+  keepTokensTogetherInPieces,
+} from '../export-style.ts';
 import {
   getClassificationDisplay,
   getExportPillStyle,
@@ -127,10 +124,12 @@ const buildFacts = (title: string, rows: readonly { label: string; value: Conten
   );
 
 function buildNote(title: string, note: string): Content {
-  const cleaned = showHiddenControls(sanitizeNoteHtmlForPdf(note));
+  const text = buildNoteHtml(note);
   // An editor that was emptied leaves markup such as "<p><br></p>".
-  const hasText = cleaned.replace(/<[^>]*>|&nbsp;/g, '').trim();
-  return hasText && section(title, html`<div class="export-panel note">${trustedHtml(cleaned)}</div>`);
+  const hasText = String(text)
+    .replace(/<[^>]*>|&nbsp;/g, '')
+    .trim();
+  return hasText && section(title, html`<div class="export-panel note">${text}</div>`);
 }
 
 function buildLoss({ hasLoss, lines }: LossImpactSummary): Content {
