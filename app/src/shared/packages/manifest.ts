@@ -131,7 +131,7 @@ interface MapWorkspaceSummary {
 export interface IncidentMapWorkspaces {
   readonly included: readonly MapWorkspaceSummary[];
   readonly excluded: readonly (MapWorkspaceSummary & {
-    readonly reason: 'empty' | 'unlocked' | 'not_chosen';
+    readonly reason: 'empty' | 'unlocked';
   })[];
 }
 

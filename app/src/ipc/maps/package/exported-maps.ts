@@ -2,7 +2,7 @@
 import { basename } from 'node:path';
 import type { QelDb } from '../../../db/qel-db.ts';
 import type { MapArtifact, MapPlanRevision } from '../../../shared/cases/map-records.ts';
-import type { IncidentMapWorkspaces } from '../../../shared/packages/manifest.ts';
+import { type IncidentMapWorkspaces, NO_MAP_WORKSPACES } from '../../../shared/packages/manifest.ts';
 import type { RetainedArea, RetainedFile } from '../../outputs/originals/package-retained-originals.ts';
 import { resolveMapFile } from '../map-file-path.ts';
 import { type MapSheet, readMapSheet } from '../map-sheet.ts';
@@ -21,12 +21,13 @@ export interface ExportedMaps {
   readonly summary: IncidentMapWorkspaces;
 }
 
-/** A package without maps still tells which ones the case has. */
+/** Without maps, a package names none: the names may say what its recipient isn't to know. */
 export function collectIncidentMapWorkspaceExports(
   db: QelDb,
   caseId: number,
   isWanted: boolean,
 ): ExportedMaps {
+  if (!isWanted) return { maps: [], summary: NO_MAP_WORKSPACES };
   const maps: ExportedMap[] = [];
   const included: IncidentMapWorkspaces['included'][number][] = [];
   const excluded: IncidentMapWorkspaces['excluded'][number][] = [];
@@ -38,7 +39,6 @@ export function collectIncidentMapWorkspaceExports(
     const current = mapState.currentArtifact;
     if (!mapItemCount && !planRevisionCount) excluded.push({ ...described, reason: 'empty' });
     else if (!current) excluded.push({ ...described, reason: 'unlocked' });
-    else if (!isWanted) excluded.push({ ...described, reason: 'not_chosen' });
     else {
       const earlier = db.listMapArtifacts(caseId, workspaceId).filter(({ id }) => id !== current.id);
       included.push(described);

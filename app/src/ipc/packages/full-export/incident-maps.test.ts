@@ -79,6 +79,12 @@ test('a package holds each locked map with its history, its plans and its notes'
     ],
   );
   assert.ok(answer.exportResult.completedSections.incidentMap);
+
+  const without = await ws.save({ ...NOTHING_ELSE, includeIncidentMap: false });
+  const withoutMaps = readPackage(without.zipPath);
+  for (const name of ['Main St.', 'Draft', 'Empty']) {
+    assert.ok(!withoutMaps.text('Manifest/manifest.json').includes(name), name);
+  }
 });
 
 test('a package without any locked map says so', async (t) => {
