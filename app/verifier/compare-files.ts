@@ -2,6 +2,7 @@
 import {
   type DeclarationType,
   findOriginalName,
+  isLeftByFileManager,
   listDeclarations,
   normalizePath,
   type ParsedManifest,
@@ -19,8 +20,9 @@ export interface PackageFile {
   open(): Promise<ReadableStream<Uint8Array>>;
 }
 
-export type ResultType = DeclarationType | 'unlisted_folder' | 'unexpected_file';
-export type Status = 'INTACT' | 'MODIFIED' | 'MISSING' | 'COULD NOT READ' | 'NOT IN MANIFEST';
+export type ResultType = DeclarationType | 'unlisted_folder' | 'unexpected_file' | 'file_manager_file';
+export type Status =
+  'INTACT' | 'MODIFIED' | 'MISSING' | 'COULD NOT READ' | 'NOT IN MANIFEST' | 'FROM A FILE MANAGER';
 
 interface VerifierEntry {
   readonly type: ResultType;
@@ -115,7 +117,11 @@ export async function compareFiles(
     sizeBytes: null,
   });
   for (const { path } of undeclared) {
-    results.push({ ...undeclaredEntry('unexpected_file', path), status: 'NOT IN MANIFEST' });
+    results.push(
+      isLeftByFileManager(path)
+        ? { ...undeclaredEntry('file_manager_file', path), status: 'FROM A FILE MANAGER' }
+        : { ...undeclaredEntry('unexpected_file', path), status: 'NOT IN MANIFEST' },
+    );
   }
   for (const path of unlistedFolders) {
     results.push({ ...undeclaredEntry('unlisted_folder', `${path}/`), status: 'COULD NOT READ' });

@@ -16,13 +16,14 @@ interface Section {
   readonly results: readonly VerifierResult[];
 }
 
-const MAX_LISTED_UNEXPECTED_FILES = 50;
+const MAX_LISTED_UNDECLARED_FILES = 50;
 const UNREADABLE_FILES_NOTE = `The browser could not open the files or folders marked COULD NOT READ. ${longPathAdvice('Their')}`;
 
 const TITLES: Readonly<Record<ResultType, string>> = {
   ...SECTION_TITLES,
   unlisted_folder: 'Folders That Could Not Be Opened',
   unexpected_file: 'Unexpected Files',
+  file_manager_file: 'Left by a File Manager',
 };
 const SHORT_TITLES: Readonly<Record<ResultType, string>> = {
   digital: 'Digital',
@@ -39,6 +40,7 @@ const SHORT_TITLES: Readonly<Record<ResultType, string>> = {
   auxiliary: 'Verifier',
   unlisted_folder: 'Folders',
   unexpected_file: 'Unexpected',
+  file_manager_file: 'File manager',
 };
 const LOOKS: Readonly<Record<Status, { readonly mark: string; readonly tone: string }>> = {
   INTACT: { mark: 'OK', tone: 'tone-success' },
@@ -46,9 +48,14 @@ const LOOKS: Readonly<Record<Status, { readonly mark: string; readonly tone: str
   MISSING: { mark: '-', tone: 'tone-neutral' },
   'COULD NOT READ': { mark: '!', tone: 'tone-danger' },
   'NOT IN MANIFEST': { mark: 'X', tone: 'tone-danger' },
+  'FROM A FILE MANAGER': { mark: '-', tone: 'tone-neutral' },
 };
 
 const isIntact = ({ status }: VerifierResult): boolean => status === 'INTACT';
+const isUndeclared = ({ status }: VerifierResult): boolean =>
+  status === 'NOT IN MANIFEST' || status === 'FROM A FILE MANAGER';
+const isRight = (result: VerifierResult): boolean =>
+  isIntact(result) || result.status === 'FROM A FILE MANAGER';
 
 const markOf = (status: Status) => make('span', { class: 'mark', 'aria-hidden': 'true' }, LOOKS[status].mark);
 
@@ -58,12 +65,12 @@ export const packageText = (text: string) => make('bdi', {}, showHiddenControls(
 export function renderResults(outcome: VerificationOutcome): HTMLElement[] {
   const verdict = judgeResults(outcome.results);
   const status = verdict.isVerified ? 'INTACT' : 'MODIFIED';
-  const ordered = wrongFirst(outcome.results, isIntact);
+  const ordered = wrongFirst(outcome.results, isRight);
   const sections = wrongFirst(
     (Object.keys(TITLES) as ResultType[])
       .map((type) => ({ type, results: ordered.filter((result) => result.type === type) }))
       .filter(({ results }) => results.length),
-    ({ results }) => results.every(isIntact),
+    ({ results }) => results.every(isRight),
   );
   return [
     drawFacts(outcome),
@@ -77,7 +84,11 @@ export function renderResults(outcome: VerificationOutcome): HTMLElement[] {
       ? [make('p', { class: 'banner tone-warning' }, UNREADABLE_FILES_NOTE)]
       : []),
     drawCounts(verdict),
-    make('ul', { class: 'tally' }, ...sections.map(drawTally)),
+    make(
+      'ul',
+      { class: 'tally' },
+      ...sections.filter(({ type }) => type !== 'file_manager_file').map(drawTally),
+    ),
     ...sections.map(drawSection),
   ];
 }
@@ -106,7 +117,7 @@ function drawCounts(counts: ReturnType<typeof judgeResults>): HTMLElement {
   const item = (tone: string, text: string) =>
     make('li', { class: 'line' }, make('span', { class: `dot ${tone}` }), text);
   const ifAny = (count: number, tone: string, text: string) => (count ? [item(tone, text)] : []);
-  const { intact, modified, missing, unreadable, unopened, unexpected } = counts;
+  const { intact, modified, missing, unreadable, unopened, unexpected, fromFileManager } = counts;
   return make(
     'ul',
     { class: 'counts' },
@@ -116,6 +127,7 @@ function drawCounts(counts: ReturnType<typeof judgeResults>): HTMLElement {
     ...ifAny(unreadable, 'tone-danger', `${unreadable} could not be read`),
     ...ifAny(unopened, 'tone-danger', `${countOf(unopened, 'folder')} could not be opened`),
     ...ifAny(unexpected, 'tone-danger', `${unexpected} not in manifest`),
+    ...ifAny(fromFileManager, 'tone-neutral', `${fromFileManager} left by a file manager`),
   );
 }
 
@@ -132,7 +144,7 @@ function drawTally({ type, results }: Section): HTMLElement {
 }
 
 function drawSection({ type, results }: Section): HTMLElement {
-  const shown = type === 'unexpected_file' ? results.slice(0, MAX_LISTED_UNEXPECTED_FILES) : results;
+  const shown = results.every(isUndeclared) ? results.slice(0, MAX_LISTED_UNDECLARED_FILES) : results;
   const list = make('ul');
   for (const result of shown) list.append(drawRow(result));
   const more = results.length - shown.length;
@@ -148,15 +160,8 @@ function drawSection({ type, results }: Section): HTMLElement {
   );
 }
 
-function drawRow({
-  status,
-  filename,
-  originalName,
-  relativePath,
-  sizeBytes,
-  sha256,
-  actualHash,
-}: VerifierResult): HTMLElement {
+function drawRow(result: VerifierResult): HTMLElement {
+  const { status, filename, originalName, relativePath, sizeBytes, sha256, actualHash } = result;
   const row = make(
     'li',
     { class: `file ${LOOKS[status].tone}` },
@@ -178,7 +183,7 @@ function drawRow({
     addDetail('muted', 'Expected: ', `${sha256.slice(0, 32)}...`);
     addDetail('tone-text', 'Actual: ', `${actualHash?.slice(0, 32)}...`);
   }
-  if (status === 'COULD NOT READ' || status === 'NOT IN MANIFEST')
+  if (status === 'COULD NOT READ' || isUndeclared(result))
     addDetail('muted', 'Path in package: ', relativePath);
   return row;
 }

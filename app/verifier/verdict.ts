@@ -1,7 +1,8 @@
 import { countOf } from '../src/shared/text.ts';
 import type { Status, VerifierResult } from './compare-files.ts';
 
-export function judgeResults(results: readonly VerifierResult[]) {
+export function judgeResults(found: readonly VerifierResult[]) {
+  const results = found.filter(({ type }) => type !== 'file_manager_file');
   const files = results.filter(({ type }) => type !== 'unlisted_folder');
   const count = (status: Status) => files.filter((file) => file.status === status).length;
   const counts = {
@@ -11,6 +12,7 @@ export function judgeResults(results: readonly VerifierResult[]) {
     unreadable: count('COULD NOT READ'),
     unopened: results.length - files.length,
     unexpected: count('NOT IN MANIFEST'),
+    fromFileManager: found.length - results.length,
   };
   const problems = [
     counts.modified && `${countOf(counts.modified, 'file')} modified`,

@@ -83,6 +83,25 @@ const DAMAGES: Readonly<Record<string, Damage>> = {
     ],
     host: /^All 7 files/,
   },
+  'what file managers leave in a folder': {
+    files: [
+      ...['.DS_Store', 'Files/Thumbs.db', 'Files/desktop.ini'].map((name) => fileOf(name)),
+      ...samplePackage(),
+    ],
+    host: INTACT,
+  },
+  'a changed evidence file of such a name': {
+    files: [
+      fileOf('Files/Thumbs.db', 'changed'),
+      ...samplePackage({}, { mapFiles: [declare(fileOf('Files/Thumbs.db'))] }),
+    ],
+    host: MODIFIED,
+  },
+  'a file of a similar name': {
+    files: [...samplePackage(), fileOf('Files/Thumbs.db.exe')],
+    host: UNDECLARED,
+    page: UNLISTED,
+  },
   'a renamed file': {
     files: replacing(CLIP, { ...clip, name: 'Files/other.mp4' }),
     host: UNDECLARED,

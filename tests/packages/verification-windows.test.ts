@@ -166,7 +166,12 @@ test('Verify ZIP asks for the password until it is right, and shows what is wron
   await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
 
   const many = Array.from({ length: 100 }, (_none, number) => fileOf(`Maps/${number}.png`));
-  await pick(writeZip([...many, ...samplePackage({}, { mapFiles: many.map(declare) })]));
+  const leftBehind = fileOf('Maps/Thumbs.db');
+  await pick(writeZip([...many, leftBehind, ...samplePackage({}, { mapFiles: many.map(declare) })]));
+  assert.match(
+    await textOf(page, '#verification-body:has(.verification-verdict)'),
+    /All 106 files verified intact.*1 file left in the ZIP by a file manager, .*: Maps\/Thumbs\.db/,
+  );
   await page.waitForFunction(() => {
     document.querySelector('.verification-list')?.lastElementChild?.scrollIntoView();
     return document.querySelectorAll('.verification-file').length === 106;

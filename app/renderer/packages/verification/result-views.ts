@@ -12,7 +12,7 @@ import {
   wrongFirst,
 } from '../../../src/shared/packages/verification.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
-import { countOf, fmtBytes } from '../../../src/shared/text.ts';
+import { countOf, fmtBytes, listNames } from '../../../src/shared/text.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { icon, make } from '../../page/elements.ts';
 import { type ListRow, showRows } from '../../page/growing-list.ts';
@@ -111,6 +111,7 @@ export function drawRecordedPackage(result: RecordedPackageVerification): HTMLEl
       make('span', { class: 'verification-state tone-text' }, zipResult),
     ),
     drawVerdict(verdict, `${verdict.intact} of ${countOf(verdict.total, 'file')} intact`),
+    ...drawFileManagerNote(result.fileManagerFiles),
     drawList(
       'Files',
       wrongFirst(perFile, isIntactFile).map((file) => () => drawFile(file, 'Current: ', 20)),
@@ -145,6 +146,7 @@ export function drawChosenZip(result: CheckedPackage): HTMLElement[] {
   return [
     make('dl', { class: 'facts' }, ...facts),
     drawVerdict(verdict, `${verdict.intact} intact`),
+    ...drawFileManagerNote(result.fileManagerFiles),
     ...(verdict.tone === 'success' ? [make('p', { class: 'muted' }, MANIFEST_NOTE)] : []),
     drawList('Files', rows),
   ];
@@ -164,6 +166,12 @@ function drawVerdict(verdict: VerificationVerdict, intactText: string): HTMLElem
     make('strong', {}, verdict.label),
     counts,
   );
+}
+
+function drawFileManagerNote(names: readonly string[]): HTMLElement[] {
+  if (!names.length) return [];
+  const note = `${countOf(names.length, 'file')} left in the ZIP by a file manager, not listed in the manifest and not checked: `;
+  return [make('p', { class: 'muted' }, note, packageText(listNames(names)))];
 }
 
 function drawList(label: string, rows: readonly ListRow['draw'][]): HTMLElement {

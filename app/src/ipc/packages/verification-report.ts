@@ -8,6 +8,7 @@ import {
   wrongFirst,
 } from '../../shared/packages/verification.ts';
 import { type Content, html } from '../../shared/reports/html.ts';
+import { listNames } from '../../shared/text.ts';
 import {
   buildExportHeaderHtml,
   buildPdfDocument,
@@ -73,7 +74,7 @@ export function buildExportVerificationHtml(
   result: RecordedPackageVerification,
   { classificationLabel, verifiedAt }: { readonly classificationLabel: string; readonly verifiedAt: Date },
 ): string {
-  const { caseNo, perFile, zipMatch } = result;
+  const { caseNo, perFile, zipMatch, fileManagerFiles } = result;
   const { tone, label, intact, modified, missing, unverifiable } = verificationVerdict(perFile, zipMatch);
   const title = 'Export Verification Report';
   const fileCount = countLabel(perFile.length, 'required file');
@@ -94,7 +95,8 @@ export function buildExportVerificationHtml(
     </dl>
     <h2 class="export-section-title">Package File Integrity (${fileCount})</h2>
     ${buildPdfTable(COLUMNS, wrongFirst(perFile, isIntactFile))}
-    <p class="counts">${intact} of ${fileCount} intact | ${modified} modified | ${missing} missing | ${unverifiable} unverifiable</p>`;
+    <p class="counts">${intact} of ${fileCount} intact | ${modified} modified | ${missing} missing | ${unverifiable} unverifiable</p>
+    ${fileManagerFiles.length > 0 && html`<p>Left in the ZIP by a file manager, not listed in the manifest and not checked: ${listNames(fileManagerFiles)}</p>`}`;
   return buildPdfDocument({ title, css: CSS, body });
 }
 

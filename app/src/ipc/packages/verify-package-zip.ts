@@ -8,6 +8,7 @@ import {
   findManifestPath,
   findOriginalName,
   getManifestPrefix,
+  isLeftByFileManager,
   listDeclarations,
   MANIFEST_TOO_LARGE,
   type ParsedManifest,
@@ -107,7 +108,7 @@ export const isPackageZip = (zipPath: string): Promise<boolean> =>
     const files = [...reader.entries.values()].filter(({ name }) => !name.endsWith('/'));
     if (files.some(({ encrypted }) => encrypted)) return files.every(({ encrypted }) => encrypted);
     const found = await readDeclaredFiles(reader, files, {}, false);
-    return found.ok && found.declaredFiles.every(({ entry }) => entry);
+    return found.ok && !found.fileManagerFiles.length && found.declaredFiles.every(({ entry }) => entry);
   });
 
 async function readDeclaredFiles(
@@ -117,7 +118,12 @@ async function readDeclaredFiles(
   isEncrypted: boolean,
 ): Promise<
   | VerificationFailure
-  | { readonly ok: true; readonly manifest: ParsedManifest; readonly declaredFiles: readonly DeclaredFile[] }
+  | {
+      readonly ok: true;
+      readonly manifest: ParsedManifest;
+      readonly declaredFiles: readonly DeclaredFile[];
+      readonly fileManagerFiles: readonly string[];
+    }
 > {
   const manifestPath = findManifestPath(files.map(({ name }) => name));
   const manifestEntry = files.find(({ name }) => name === manifestPath);
@@ -138,12 +144,13 @@ async function readDeclaredFiles(
     entry: byPath.get(packagePathKey(prefix + normalizeAndValidateEntryName(declared.relativePath))),
   }));
   const expected = new Set([manifestEntry, ...declaredFiles.map(({ entry }) => entry)]);
-  const unexpectedEntries = files.filter((file) => !expected.has(file)).map(({ name }) => name);
+  const undeclared = files.filter((file) => !expected.has(file)).map(({ name }) => name);
+  const unexpectedEntries = undeclared.filter((name) => !isLeftByFileManager(name));
   if (unexpectedEntries.length) {
     const reason = `ZIP contains ${unexpectedEntries.length} file(s) that are not declared in manifest.json.`;
     return { ...failure(reason, 'unexpected_archive_entries'), unexpectedEntries };
   }
-  return { ok: true, manifest, declaredFiles };
+  return { ok: true, manifest, declaredFiles, fileManagerFiles: undeclared };
 }
 
 async function verifyFiles(
@@ -154,7 +161,7 @@ async function verifyFiles(
 ): Promise<PackageVerificationResult> {
   const found = await readDeclaredFiles(reader, files, options, isEncrypted);
   if (!found.ok) return found;
-  const { manifest, declaredFiles } = found;
+  const { manifest, declaredFiles, fileManagerFiles } = found;
   const { results, diagnostics } = await compareFiles(reader, declaredFiles, options);
   const { total, intact, modified } = verificationVerdict(results, true);
   // In a damaged archive a wrong offset leaves room too, and the file's own result says more.
@@ -167,6 +174,7 @@ async function verifyFiles(
     ...readHeader(manifest),
     summary: { total, intact, modified, unverifiable: total - intact - modified },
     diagnostics: { ...(isEncrypted && { engine: 'qel-winzip-aes' }), ...diagnostics },
+    fileManagerFiles,
   };
 }
 

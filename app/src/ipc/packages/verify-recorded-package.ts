@@ -56,7 +56,7 @@ export async function verifyExportPackage(
   const zipMatch = currentZipHash === null ? null : currentZipHash === storedZipHash;
   const zipFacts = { ...facts, storedZipHash, currentZipHash, zipMatch, zipExists: existsSync(zipPath) };
   if (!contents.ok) return { ...contents, ...zipFacts };
-  const { summary } = contents;
+  const { summary, fileManagerFiles } = contents;
   return {
     ok: true,
     ...zipFacts,
@@ -67,6 +67,7 @@ export async function verifyExportPackage(
     caseNo,
     perFile: contents.results.map(toRecordedFile),
     summary,
+    fileManagerFiles,
     integrityVerified: summary.intact === summary.total && zipMatch === true,
   };
 }

@@ -85,6 +85,15 @@ export function findOriginalName(file: {
   return original.normalize('NFC') === readText(file.filename).normalize('NFC') ? '' : original;
 }
 
+const LEFT_BY_FILE_MANAGERS: ReadonlySet<string> = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
+
+/**
+ * Whether file managers leave files of this name in the folders that they show. One that the manifest doesn't list is
+ * named, but changes no verdict.
+ */
+export const isLeftByFileManager = (path: string): boolean =>
+  LEFT_BY_FILE_MANAGERS.has(normalizePath(path).split('/').at(-1) ?? '');
+
 /** Photos of the case's people and things are among the manifest's files, but are no evidence. */
 export const isReferencePhoto = (declaration: unknown): boolean =>
   readText(readRecord(declaration).type).startsWith('case_media');

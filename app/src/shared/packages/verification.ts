@@ -77,6 +77,8 @@ export interface CheckedPackage {
   readonly formatVersion: string | null;
   readonly summary: VerificationSummary;
   readonly diagnostics: VerificationDiagnostics;
+  /** Files that the manifest doesn't list, but that file managers leave anywhere. They don't count. */
+  readonly fileManagerFiles: readonly string[];
   readonly encrypted?: true;
   readonly encryption?: 'AES-256';
 }
@@ -143,6 +145,8 @@ export interface RecordedPackageVerification extends RecordedPackageFacts {
   readonly caseNo: string;
   readonly perFile: readonly RecordedFileResult[];
   readonly summary: VerificationSummary;
+  /** As in `CheckedPackage`. */
+  readonly fileManagerFiles: readonly string[];
   /** Every file is intact, and the ZIP has the hash recorded at its export. */
   readonly integrityVerified: boolean;
 }
