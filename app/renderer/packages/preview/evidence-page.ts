@@ -20,7 +20,7 @@ import {
   table,
   toned,
 } from './page-parts.ts';
-import { evTypeInfo, fileUrlOf, isDigital, nameOf } from './preview-labels.ts';
+import { evTypeInfo, fileUrlOf, isDigital, nameOf, partsStoppedBy } from './preview-labels.ts';
 
 const MAX_ROWS = 20;
 
@@ -76,7 +76,8 @@ function integrityWarning(evidence: readonly EvidenceItem[], check: FailedCheck)
   if (!items.length) return null;
   const { one, many, what } = FAILED_CHECKS[check];
   const subject = `${countOf(items.length, 'file')} ${items.length === 1 ? one : many}`;
-  const text = `${subject} ${what}. Export remains available, but these files should be reviewed: `;
+  const until = items.length === 1 ? 'it is' : 'they are';
+  const text = `${subject} ${what}. Until ${until} as recorded again, a package can be made only without ${partsStoppedBy(items)}. `;
   const chips = items.map((item) =>
     make('span', { class: 'chip mono' }, nameOf(item) || `Evidence #${item.id}`),
   );

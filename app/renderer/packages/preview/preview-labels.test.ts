@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { cocBadgeCls, cocBadgeLabel, evTypeInfo, fileUrlOf } from './preview-labels.ts';
+import { cocBadgeCls, cocBadgeLabel, evTypeInfo, fileUrlOf, partsStoppedBy } from './preview-labels.ts';
 
 test('a file is typed by its MIME type or extension, else by its document type', () => {
   const cases = [
@@ -28,6 +28,13 @@ test("an activity row's colour follows the whole row, its label a warning's leve
   for (const [level, message, ...expected] of cases) {
     assert.deepEqual([cocBadgeCls(`${level} ${message}`), cocBadgeLabel(level, message)], expected);
   }
+});
+
+test('a damaged file stops the parts of a package that hold or show it', () => {
+  const [file, evidence] = [{ itemType: 'file' }, { itemType: 'evidence_file' }];
+  assert.equal(partsStoppedBy([file]), 'Files and Incident Report');
+  assert.equal(partsStoppedBy([evidence]), 'Evidence + COC');
+  assert.equal(partsStoppedBy([file, evidence]), 'Files, Evidence + COC and Incident Report');
 });
 
 test('a Windows path becomes a file address that keeps "#" and "%"', () => {

@@ -1,9 +1,18 @@
 import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
+import type { TypedEvidence } from '../../../src/shared/evidence/item-types.ts';
+import { coveredBy } from '../../../src/shared/packages/covered-items.ts';
 
 export const nameOf = (item: Pick<EvidenceItem, 'storedName' | 'originalName'>): string =>
   item.storedName || item.originalName;
 
 export const isDigital = ({ itemType }: EvidenceItem): boolean => itemType !== 'physical';
+
+/** The parts of a package, as its options name them, that can't be made while these items are damaged. */
+export function partsStoppedBy(items: readonly TypedEvidence[]): string {
+  const parts = { files: 'Files', evidenceCoc: 'Evidence + COC', report: 'Incident Report' };
+  const stopped = Object.entries(parts).filter(([part]) => items.some(coveredBy({ [part]: true })));
+  return new Intl.ListFormat('en-GB').format(stopped.map(([, name]) => name));
+}
 
 export function evTypeInfo(
   item: Pick<EvidenceItem, 'storedName' | 'originalName' | 'mimeType' | 'docType'>,

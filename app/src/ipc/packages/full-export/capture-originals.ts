@@ -1,13 +1,12 @@
 /** Admits the originals that a package holds or shows, and refuses a package that can't fit, before anything is copied. */
 import type { CaseBundle } from '../../../shared/cases/case-bundle.ts';
-import type { EvidenceItem } from '../../../shared/cases/evidence-item.ts';
 import { QelError } from '../../../shared/errors.ts';
-import { isChainOfCustodyEvidence, isStandardFileExportItem } from '../../../shared/evidence/item-types.ts';
 import {
   exportCapacityError,
   MAX_MANIFEST_BYTES,
   MAX_PACKAGE_ENTRIES,
 } from '../../../shared/outputs/export-capacity.ts';
+import { coveredBy } from '../../../shared/packages/covered-items.ts';
 import type { ExportSections } from '../../../shared/packages/export-result.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import type { MessageBox } from '../../../shell/shell.ts';
@@ -60,12 +59,6 @@ export async function captureOriginals(exported: ExportedCase, destination: stri
   );
   return { ...exported, guard: guard.withCheck(originals.assertCurrent), originals, legacyThumbnails };
 }
-
-/** Whether a package with these sections shows or holds the originals of an item. */
-export const coveredBy = (requested: ExportSections) => (item: EvidenceItem) =>
-  isChainOfCustodyEvidence(item)
-    ? requested.evidenceCoc
-    : requested.report || (requested.files && isStandardFileExportItem(item));
 
 /** The most originals that fit into a package with these sections. */
 function largestPackage({ manifest, report }: SizedSections, generatedEntries: number): number {

@@ -52,6 +52,21 @@ test('a request that cannot succeed is refused before the destination dialog', a
   assert.deepEqual(ws.dialogs, []);
 });
 
+test('without the parts that hold or show a damaged file, a package can be made', async (t) => {
+  const ws = openCase(t);
+  fs.rmSync(join(ws.state.evidenceRoot, 'C-1/a.txt'));
+  ws.write('C-1/b.txt', 'changed');
+  const damaged = { includeFiles: false, includeReport: false, includeEvidenceCoc: false };
+  for (const part of Object.keys(damaged)) {
+    await assert.rejects(
+      ws.ask({ ...damaged, [part]: true }),
+      /Its stored file is missing|does not match/,
+      part,
+    );
+  }
+  assert.equal((await ws.save(damaged)).ok, true);
+});
+
 test('a cancelled destination dialog is an answer', async (t) => {
   const ws = openCase(t);
   ws.hooks.folder = '';

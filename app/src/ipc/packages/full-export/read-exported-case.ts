@@ -1,11 +1,11 @@
 /** Reads everything that a package prints or lists, at one moment. */
 import type { QelDb } from '../../../db/qel-db.ts';
 import { isChainOfCustodyEvidence } from '../../../shared/evidence/item-types.ts';
+import { coveredBy } from '../../../shared/packages/covered-items.ts';
 import { findCaseConnections } from '../../graph/read-graph.ts';
 import { collectPackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
 import { buildReportOriginalInventory } from '../../outputs/originals/report-original-inventory.ts';
 import { getReportExportBuilderContext } from '../../reports/case-report/builder-context.ts';
-import { coveredBy } from './capture-originals.ts';
 import {
   caseChanged,
   type ExportedCase,
