@@ -180,7 +180,7 @@ test('Export Preview', async (t) => {
     await press(page, '[data-qel-action="case-export-package"]');
     assert.match(
       await text('#exp-files-hint, #exp-statements[hidden]'),
-      /^All 20 files, also the 20 that aren't ticked for export\|/,
+      /^All 20 files, also the 20 that aren't ticked for export, and 1 photo of a person, vehicle or thing\|/,
     );
     assert.deepEqual(await page.$eval('input#exp-opt-manifest', (box) => [box.checked, box.disabled]), [
       false,

@@ -1,4 +1,5 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { describePhotoCount, hasEntityPhoto } from '../../src/shared/cases/entity-photo.ts';
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
 import { normalizeStorageRules } from '../../src/shared/settings/storage-settings.ts';
 import type { StatementRecord } from '../../src/shared/statements/statement-record.ts';
@@ -84,7 +85,7 @@ function openOptions(bundle: CaseBundle, statements: readonly StatementRecord[])
   const { state, modals } = context;
   offered = bundle;
   el<HTMLFormElement>('export-options-form').reset();
-  el('exp-files-hint').textContent = describeFiles(activeCaseFiles({ bundle }));
+  el('exp-files-hint').textContent = describeFiles(activeCaseFiles({ bundle }), countPhotos(bundle));
   const finalized = statements.filter(({ status }) => status === 'finalized');
   const count = new Set(finalized.map(({ statementNumber }) => statementNumber)).size;
   el('exp-statements').hidden = !count;
@@ -104,13 +105,22 @@ function openOptions(bundle: CaseBundle, statements: readonly StatementRecord[])
 }
 
 /** The ticks under "Select for export" are for the ZIP of selected files: a package holds every file. */
-function describeFiles(files: readonly EvidenceItem[]): string {
+function describeFiles(files: readonly EvidenceItem[], photoCount: number): string {
+  // A photo shows a witness's face to whoever gets the package.
+  if (photoCount) {
+    return [files.length && describeFiles(files, 0), describePhotoCount(photoCount)]
+      .filter(Boolean)
+      .join(', and ');
+  }
   const unticked = files.filter(({ exportSelected }) => exportSelected !== 1).length;
   if (!files.length) return 'Digital evidence files';
   if (files.length === 1) return unticked ? "1 file, though it isn't ticked for export" : '1 file';
   const also = `, also the ${unticked} that ${unticked === 1 ? "isn't" : "aren't"} ticked for export`;
   return `All ${files.length} files${unticked ? also : ''}`;
 }
+
+const countPhotos = ({ case: { people, vehicles, assets, alarms } }: CaseBundle): number =>
+  [people, vehicles, assets, alarms].flat().filter((party) => hasEntityPhoto({ ...party })).length;
 
 function syncPasswordAvailability(): void {
   setAvailable(option('password'), option('compress').checked);

@@ -13,6 +13,12 @@ test('only a package that is saved, verified and recorded is told as a success',
       'success',
       /\(1 evidence file · 2 custody media files\) · SHA-256: (ab){6}… · AES-256 encrypted \(extract with 7-Zip\)$/,
     ],
+    [
+      { ...SAVED, fileCount: 4, evidenceFileCount: 1 },
+      'complete',
+      'success',
+      /\(1 evidence file · 3 photos of people, vehicles and things\)$/,
+    ],
     [{ ...SAVED, reason: 'output_unverified' }, 'fail', 'error', /Do not rely on it/],
     [
       { ...SAVED, reason: 'completion_registration_failed', warning: 'x' },

@@ -1,4 +1,5 @@
 /** Words the host's answers to a package export and to a selected-files export. */
+import { describePhotoCount } from '../../src/shared/cases/entity-photo.ts';
 import { countOf } from '../../src/shared/text.ts';
 import { type SavedState, savedOutputFeedback } from '../outputs/saved-output-feedback.ts';
 
@@ -53,8 +54,11 @@ export const SELECTION_WORDING: Wording = {
 
 export function packageOutcome(answer: ExportAnswer): ExportOutcome {
   const { evidenceFileCount = 0, physicalFileCount = 0, zipHash, encrypted } = answer;
+  // The other files are photos of the case's people and things.
+  const photoCount = (answer.fileCount ?? evidenceFileCount) - evidenceFileCount;
   const counts = [
     evidenceFileCount > 0 && countOf(evidenceFileCount, 'evidence file'),
+    photoCount > 0 && describePhotoCount(photoCount),
     physicalFileCount > 0 && countOf(physicalFileCount, 'custody media file'),
   ].filter(Boolean);
   const created = `Export package created${counts.length ? ` (${counts.join(' · ')})` : ''}`;

@@ -1,4 +1,5 @@
 import type { MutationResult } from '../mutation-result.ts';
+import { readText } from '../values/read.ts';
 
 /** Who can have a reference photo. A device is an alarm or a device. */
 export const ENTITY_PHOTO_TYPES = ['person', 'asset', 'device', 'vehicle'] as const;
@@ -45,3 +46,13 @@ export interface ChangedPhoto {
 export interface PhotoChangeResult extends MutationResult, PhotoOwner, ChangedPhoto {
   readonly jobId?: string;
 }
+
+/** Whether a package that holds the case's files also holds a photo of this party. */
+export const hasEntityPhoto = (party: Readonly<Record<string, unknown>>): boolean =>
+  party.hasPhoto === true ||
+  readText(party.photoOriginalPath) !== '' ||
+  readText(party.photo).startsWith('data:');
+
+/** Such as "3 photos of people, vehicles and things". */
+export const describePhotoCount = (count: number): string =>
+  count === 1 ? '1 photo of a person, vehicle or thing' : `${count} photos of people, vehicles and things`;

@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import { hasEntityPhoto } from '../../../../shared/cases/entity-photo.ts';
 import { type EntityPhotoEntry, LEGACY_DERIVATIVE_INTEGRITY } from '../../../../shared/packages/manifest.ts';
 import { safeName } from '../../../../shared/safe-name.ts';
 import { readRecord, readText } from '../../../../shared/values/read.ts';
@@ -54,7 +55,7 @@ const photosOf = ({ requested, bundle }: PreparedExport): PartyPhoto[] =>
   (requested.files ? GROUPS : []).flatMap(({ folder, list, labels }) =>
     bundle.case[list]
       .map(readRecord)
-      .filter((party) => originalOf(party) || readText(party.photo).startsWith('data:'))
+      .filter(hasEntityPhoto)
       .map((party, index) => ({ party, folder, index, label: safeName(labels(party).find(readText)) })),
   );
 
