@@ -19,6 +19,18 @@ const NOT_SHOWN = new Set(['photo', 'hasPhoto', 'createdAt', 'updatedAt']);
 export const isAsShown = (stored: Fields, shown: Fields): boolean =>
   Object.keys(shown).every((name) => NOT_SHOWN.has(name) || textOf(stored[name]) === textOf(shown[name]));
 
+/** For the audit row of a change: the names of the fields that it has emptied, if there are any. "No" is no empty field. */
+export function describeCleared(
+  before: Fields,
+  after: Fields,
+  fields = Object.keys(before),
+): { readonly cleared?: readonly string[] } {
+  const cleared = fields.filter(
+    (name) => !NOT_SHOWN.has(name) && textOf(before[name]) && after[name] !== false && !textOf(after[name]),
+  );
+  return cleared.length ? { cleared } : {};
+}
+
 interface EditedRecord {
   readonly stored: Fields;
   /** The whole record as the page had shown it when its user began to edit. */

@@ -63,6 +63,13 @@ export function excerptAt(text: string, place: number, length: number): string {
   return `${start ? '…' : ''}${piece}${end < text.length ? '…' : ''}`;
 }
 
+/** At most so many characters of a text before and after a change, among them the first that differ. */
+export function excerptsOfChange(before: string, after: string, length: number): [string, string] {
+  let place = 0;
+  while (place < before.length && before[place] === after[place]) place++;
+  return [excerptAt(before, place, length), excerptAt(after, place, length)];
+}
+
 const SHORT_NAME_LENGTH = 60;
 
 /** A long file name with its start and its end, for a system dialog, which would grow beyond the screen. */
@@ -102,4 +109,18 @@ export const countOf = (count: number, noun: string): string => `${count} ${noun
 export function listNames(names: readonly string[], most = 20): string {
   const more = names.length - most;
   return names.slice(0, most).join(', ') + (more > 0 ? ` and ${more} more` : '');
+}
+
+/** The first texts that together fit into this length, with two characters between them. */
+export function takeFitting(
+  texts: readonly string[],
+  longest: number,
+  lengthOf = (text: string): number => text.length,
+): readonly string[] {
+  let length = 0;
+  const end = texts.findIndex((text) => {
+    length += lengthOf(text) + 2;
+    return length > longest;
+  });
+  return end < 0 ? texts : texts.slice(0, end);
 }

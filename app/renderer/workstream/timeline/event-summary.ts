@@ -1,10 +1,6 @@
-import { readList, readRecord, readText } from '../../../src/shared/values/read.ts';
-import {
-  isStructuredAuditValue,
-  type LogRow,
-  readAuditMetadata,
-  wordAuditValue,
-} from '../../../src/shared/workstream/audit-timeline.ts';
+import { readList, readText } from '../../../src/shared/values/read.ts';
+import { describeAuditChanges, describeAuditFields } from '../../../src/shared/workstream/audit-changes.ts';
+import { type LogRow, readAuditMetadata } from '../../../src/shared/workstream/audit-timeline.ts';
 
 type Row = Pick<LogRow, 'meta_json'>;
 
@@ -20,22 +16,14 @@ export function getMetadataText({ meta_json }: Row): string {
   }
 }
 
-/** One line about a row's metadata, or ''. */
+/** What a row's metadata says, or ''. */
 export function getEventSummary(row: Row): string {
   const meta = readAuditMetadata(row);
   const firstText = (keys: readonly string[]) => keys.map((key) => readText(meta[key])).find(Boolean) ?? '';
   const prose = firstText(PROSE_KEYS);
   if (prose) return prose.replace(/\s+/g, ' ');
-  const changes = readList(meta.changes).slice(0, 2);
-  return changes.length ? changes.map(describeChange).filter(Boolean).join(' ') : firstText(FILE_NAME_KEYS);
-}
-
-function describeChange(entry: unknown): string {
-  const change = readRecord(entry);
-  const field = readText(change.label) || readText(change.field) || 'Value';
-  const [before, after] = [change.before ?? change.from, change.after ?? change.to].map((value) =>
-    isStructuredAuditValue(value) ? '' : wordAuditValue(readText(value)),
-  );
-  if (!after) return before ? `${field} cleared (was ${before}).` : '';
-  return `${field} changed ${before && `from ${before} `}to ${after}.`;
+  const changes = describeAuditChanges(meta);
+  if (changes || readList(meta.changes).length) return changes;
+  const { patch, cleared } = meta;
+  return firstText(FILE_NAME_KEYS) || describeAuditFields({ patch, cleared });
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { getEventSummary, getMetadataText } from './event-summary.ts';
 import { axisTicksOf } from './timeline-labels.ts';
 
-test('a summary comes from prose, else from two changes, else from a file name', () => {
+test('a summary comes from prose, else from the changes, else from a file name', () => {
   const cases = [
     [{ note: ' ', reason: 'For\n  the court', fileName: 'a.jpg' }, 'For the court'],
     [
@@ -14,14 +14,21 @@ test('a summary comes from prose, else from two changes, else from a file name',
           { after: 'x' },
         ],
       },
-      'Status changed from Open to Closed. Hours changed to 0.',
+      'Status changed from Open to Closed. Hours changed to 0. Value changed to x.',
     ],
     [
       { changes: [{ label: 'incident start', after: '2026-12-20T22:10:00' }] },
       'incident start changed to Dec 20, 2026, 22:10.',
     ],
     [{ changes: [{ label: 'Reviewer', before: 'Ana', after: '' }] }, 'Reviewer cleared (was Ana).'],
-    [{ changes: [{ label: 'organisations', before: '[]', after: '[{"name":"A"}]' }] }, ''],
+    [
+      { changes: [{ label: 'organisations', before: '[]', after: '[{"name":"A"}]' }] },
+      'organisations: A added.',
+    ],
+    [
+      { personId: 7, patch: { role: 'Witness', phone: '' }, cleared: ['phone'] },
+      'role: Witness · phone cleared',
+    ],
     [{ changes: [null, { field: 'Owner' }], fileName: 'a.jpg' }, ''],
     [{ changes: [], storedName: 'b.jpg', originalName: 'a.jpg' }, 'a.jpg'],
     [{ label: 'Gate', sourceName: 'gate.mp4' }, 'gate.mp4'],

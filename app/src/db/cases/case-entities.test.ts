@@ -76,6 +76,28 @@ test('a thumbnail comes with a person, never with an alarm, and stays out of the
   );
 });
 
+test('the log names what was emptied, whose device it is, and the photo that goes with its party', () => {
+  const { db, parties, lastMeta } = openParties();
+  parties.addCasePerson(1, { firstName: 'Ada', phone: '12' }, 'Ana');
+  parties.updateCasePerson(1, 1, { phone: ' ', email: '', role: 'Witness' }, 'Ana');
+  const patch = { phone: ' ', email: '', role: 'Witness' };
+  assert.deepEqual(lastMeta(), { personId: 1, patch, cleared: ['phone'] });
+  parties.updateCasePerson(1, 1, { notes: 'x'.repeat(70_000), role: '' }, 'Ana');
+  assert.deepEqual([lastMeta().patch.notes.length, lastMeta().cleared], [503, ['role']]);
+  parties.addCaseAsset(1, { name: 'Laptop', isStolen: true }, 'Ana');
+  parties.updateCaseAsset(1, 1, { isStolen: false }, 'Ana');
+  assert.equal(lastMeta().cleared, undefined);
+  parties.addCaseAlarm(1, { deviceName: 'Door 3' }, 'Ana');
+  parties.updateCaseAlarm(1, 1, { notes: 'tested' }, 'Ana');
+  assert.equal(lastMeta().name, 'Door 3');
+
+  db.exec(
+    "UPDATE case_people SET photo_original_path = '/a', photo_original_name = 'a.jpg', photo_original_size = 5",
+  );
+  parties.removeCasePerson(1, 1, 'Ana');
+  assert.deepEqual(lastMeta().photo, { originalName: 'a.jpg', sizeBytes: 5, sha256: '' });
+});
+
 test('a removed party takes its links along, in other cases too, and no other party', () => {
   const { db, parties, lastMeta, audit } = openParties();
   parties.addCasePlace(1, {}, 'Ana');

@@ -45,6 +45,17 @@ describe('a case update', () => {
     assert.equal(db.prepare('SELECT actor FROM logs').pluck().get(), 'Bo');
   });
 
+  test('tells all changes in its audit row, whatever the length of a text', () => {
+    const start = 'Ж'.repeat(30_000);
+    const { db, cases } = openCase({ description: `${start}old` });
+    cases.updateCase(1, { description: `${start}new`, classificationCode: 'PUB' });
+    const { changes } = JSON.parse(db.prepare('SELECT meta_json FROM logs').pluck().get() as string);
+    assert.deepEqual(
+      changes.map((one: { after: string }) => one.after.slice(-5)),
+      ['ЖЖnew', 'PUB'],
+    );
+  });
+
   test('applies a change of references to the stored ones', () => {
     const { cases, audit, row } = openCase({ police_ref: 'P-1, Theirs', legal_ref: 'L-1' });
     const change = { refs: { police: { add: ['P-2', 'Theirs'], remove: ['P-1'] } } };

@@ -10,6 +10,7 @@ import { reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import { createMapLinks } from '../maps/map-links.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { withExcerpts } from '../workstream/audit-log.ts';
 import {
   buildCaseUpdateLogMessage,
   CASE_PATCH_FIELDS,
@@ -133,7 +134,7 @@ export function createCaseUpdate(
         setClosedAt.run(isClosed ? now : null, caseId);
         updateRetentionDueDates(caseId);
       }
-      return { result, message, meta: { changes } };
+      return { result, message, meta: withExcerpts({ changes }) };
     });
   }
 

@@ -1,3 +1,4 @@
+import { nameOfEmbedded as nameOf } from '../../shared/cases/parties.ts';
 import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
 import type { ConcurrentChanges, Conflict } from '../changed-meanwhile.ts';
@@ -9,12 +10,6 @@ interface EmbeddedList {
   readonly caseId: number;
   readonly column: 'vehicles_json' | 'orgs_json';
   readonly stored: readonly EmbeddedRecord[];
-}
-
-/** The vehicles are named as the page names them. */
-function nameOf({ make, model, plate, name }: EmbeddedRecord): string {
-  const vehicle = [make, model].map(readText).filter(Boolean).join(' ');
-  return vehicle || readText(plate) || readText(name);
 }
 
 /** An organisation that has no identity yet goes by its place in the list. */

@@ -33,29 +33,30 @@ function openCase(status = 'Active') {
   const vehicles = ['old', { plate: 'A 1' }];
   const { db, unit, audit } = openTestDatabase({ status, vehicles_json: JSON.stringify(vehicles) });
   db.exec(`
-    INSERT INTO case_people (id, case_id) VALUES (7, 1);
-    INSERT INTO case_alarms (id, case_id) VALUES (8, 1);
+    INSERT INTO case_people (id, case_id, first_name, last_name) VALUES (7, 1, 'Ada', 'Lee');
+    INSERT INTO case_alarms (id, case_id, device_name) VALUES (8, 1, 'Door 3');
     INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id)
       VALUES ('l', 1, 'vehicle', '1_1', 'person', '1_7');`);
   const cases = createRepositories(unit);
   const vehicle = normalizeVehicleIdentities(vehicles)[1]?._qelEntityId ?? '';
-  const revisions = () =>
+  const metas = () =>
     db
       .prepare<[], string>('SELECT meta_json FROM logs ORDER BY id')
       .pluck()
       .all()
-      .map((text) => JSON.parse(text).entityPhotoRevision);
-  return { db, cases, vehicle, audit, revisions };
+      .map((text) => JSON.parse(text));
+  const revisions = () => metas().map(({ entityPhotoRevision }) => entityPhotoRevision);
+  return { db, cases, vehicle, audit, metas, revisions };
 }
 
 test('a photo is set, replaced and removed with its original, and each step stays on record', () => {
-  const { db, cases, vehicle, audit, revisions } = openCase();
-  const rows: [type: EntityPhotoType, key: number | string, noun: string][] = [
-    ['person', 7, 'Person'],
-    ['device', 8, 'Device'],
-    ['vehicle', vehicle, 'Vehicle'],
+  const { db, cases, vehicle, audit, metas, revisions } = openCase();
+  const rows: [type: EntityPhotoType, key: number | string, noun: string, name: string][] = [
+    ['person', 7, 'Person', 'Ada Lee'],
+    ['device', 8, 'Device', 'Door 3'],
+    ['vehicle', vehicle, 'Vehicle', 'A 1'],
   ];
-  for (const [type, key, noun] of rows) {
+  for (const [type, key, noun, name] of rows) {
     const set = (update: EntityPhotoUpdate | null) => cases.setCaseEntityPhoto(1, type, key, update, 'Ana');
     const { verifiedIntake, ...second } = photo('b');
     assert.equal(set(photo('a')).previousPath, '');
@@ -69,6 +70,7 @@ test('a photo is set, replaced and removed with its original, and each step stay
       `${noun} photo updated`,
       `${noun} photo removed`,
     ]);
+    assert.equal(metas().at(-1).name, name);
     const [, replaced, removed] = revisions().slice(-3);
     assert.deepEqual(replaced.current.verifiedIntake, verifiedIntake);
     assert.deepEqual(

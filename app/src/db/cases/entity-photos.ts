@@ -77,6 +77,7 @@ export function createEntityPhotos({
         const meta = {
           entityType,
           entityKey,
+          name: place.nameOf(caseId, entityKey),
           photoChanged: true,
           originalName: update?.originalName ?? null,
           sha256: update?.originalHash ?? null,

@@ -2,8 +2,9 @@ import type { RunResult } from 'better-sqlite3-multiple-ciphers';
 import { withFormerName } from '../../shared/text.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import type { Conflict } from '../changed-meanwhile.ts';
-import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
+import { describeCleared, isAsShown, reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { withExcerpts } from '../workstream/audit-log.ts';
 import { prepareLinkRemoval } from './link-removal.ts';
 
 type Given = Readonly<Record<string, unknown>>;
@@ -108,10 +109,17 @@ export function createPartyOperations<Row, Values extends object>(
         const name = withFormerName(nameOfUpdated(values, toValues(before)), nameOfRecord(before));
         statements.update.run({ ...values, id, case_id: caseId, updated_at: now });
         afterChange?.(caseId);
+        const after = { ...toRecord(statements.get.get(id, caseId) as Row) };
         return {
           result: true,
           message: describe('updated', name),
-          meta: { [idKey]: id, patch: withoutThumbnail(patch) },
+          meta: withExcerpts({
+            [idKey]: id,
+            // Where the message names nobody, the row still does.
+            ...(!name && nameOfRecord(before) && { name: nameOfRecord(before) }),
+            patch: withoutThumbnail(patch),
+            ...describeCleared(before, after),
+          }),
         };
       });
     },
@@ -131,10 +139,17 @@ export function createPartyOperations<Row, Values extends object>(
         return {
           result: true,
           message: describe('removed', nameOfRecord(record)),
-          meta: { [idKey]: id, removedLinkCount },
+          meta: { [idKey]: id, removedLinkCount, ...photoOf(record) },
         };
       }),
   };
+}
+
+/** The original of the photo goes with its party, and then the log alone tells which one it was. */
+function photoOf(record: Given): object {
+  if (!record.photo && !record.photoOriginalPath) return {};
+  const { photoOriginalName: originalName, photoOriginalSize: sizeBytes, photoOriginalHash: sha256 } = record;
+  return { photo: { originalName, sizeBytes, sha256 } };
 }
 
 /** A patch as the audit log keeps it: a thumbnail would be larger than all the rest. */

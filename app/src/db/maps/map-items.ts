@@ -3,9 +3,10 @@ import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { QelError } from '../../shared/errors.ts';
 import { MAP_ITEM_COLOR } from '../../shared/maps/map-items.ts';
 import { readId, readNumber, readRecord, readText } from '../../shared/values/read.ts';
-import { isAsShown } from '../concurrent-edits.ts';
+import { describeCleared, isAsShown } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { withExcerpts } from '../workstream/audit-log.ts';
 import { mapItemRecord } from './map-item-record.ts';
 import {
   flagToStore,
@@ -194,13 +195,19 @@ export function createMapItems(
         return {
           result: { note: values.note ?? '', linkedEntityLabel: values.linked_entity_label ?? '' },
           message: describe('Map item updated', readText(given.label) || stored.label),
-          meta: {
+          meta: withExcerpts({
             workspaceId: workspace.id,
             itemId,
             before: stored,
             patch: given,
+            ...(given.linkedEntity !== undefined &&
+              values.linked_entity_label && { linkedTo: values.linked_entity_label }),
+            ...describeCleared({ ...mapItemRecord(stored) }, { ...mapItemRecord(values) }, [
+              ...Object.keys(given),
+              'linkedEntityLabel',
+            ]),
             ...(isPathNoMore && { unlinkedPins: unlinkPins(workspace, itemId, now) }),
-          },
+          }),
         };
       });
     },

@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto';
+import { excerptAt, excerptsOfChange } from '../../shared/text.ts';
+import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
+import { isStructuredAuditValue } from '../../shared/workstream/audit-timeline.ts';
 import type { Statements } from '../prepared-statements.ts';
 
 /** Readers compare levels without regard to case, but `Warn` and `Warning` stay two words. */
@@ -101,6 +104,25 @@ export const MAX_AUDIT_METADATA_BYTES = 64 * 1024;
 /** Whether the metadata is stored whole. */
 export const fitsAuditRow = (meta: object): boolean =>
   Buffer.byteLength(JSON.stringify(meta)) <= MAX_AUDIT_METADATA_BYTES;
+
+const MAX_EXCERPT_LENGTH = 500;
+
+/** For a change of long texts, which would cost their row all of its metadata: then it keeps only excerpts of them. */
+export function withExcerpts<Meta extends object>(meta: Meta): Meta {
+  if (fitsAuditRow(meta)) return meta;
+  const excerpt = (_key: string, value: unknown): unknown => {
+    // With the dots of an excerpt that is already made.
+    if (typeof value === 'string') {
+      return isStructuredAuditValue(value) ? value : excerptAt(value, 0, MAX_EXCERPT_LENGTH + 2);
+    }
+    const { before, after } = readRecord(value);
+    if ([before, after].some((text) => typeof text !== 'string' || isStructuredAuditValue(text)))
+      return value;
+    const [was, is] = excerptsOfChange(String(before), String(after), MAX_EXCERPT_LENGTH);
+    return { ...readRecord(value), before: was, after: is };
+  };
+  return JSON.parse(JSON.stringify(meta, excerpt));
+}
 
 /** The metadata of an audit row as it is stored. What is too large leaves only its size and hash. */
 export function serializeAuditMetadata(meta: object): string;

@@ -48,15 +48,15 @@ describe('a patch of a task', () => {
     status: 'Done',
     completed_at: '2026-01-01T00:00:00.000Z',
   };
-  const rows: [patch: object, changed: object][] = [
+  const rows: [patch: object, changed: object, cleared?: string][] = [
     [{ status: 'Open' }, { status: 'Open' }],
-    [{ title: '', other: 1 }, { title: '' }],
-    [{ dueDate: '' }, { due_date: null }],
+    [{ title: '', other: 1 }, { title: '' }, 'title'],
+    [{ dueDate: '' }, { due_date: null }, 'dueDate'],
     [{ dueDate: ' 2026-03-01 ' }, { due_date: '2026-03-01' }],
     [{ completedAt: '', title: null }, {}],
-    [{ completedAt: null }, { completed_at: null }],
+    [{ completedAt: null }, { completed_at: null }, 'completedAt'],
   ];
-  for (const [patch, changed] of rows) {
+  for (const [patch, changed, cleared] of rows) {
     test(JSON.stringify(patch), () => {
       const { db, updateTask, lastRow } = openWork();
       db.exec(`INSERT INTO tasks (case_id, title, due_date, status, completed_at)
@@ -64,7 +64,8 @@ describe('a patch of a task', () => {
       updateTask(1, 1, patch, 'Ana');
       const row = db.prepare('SELECT title, due_date, status, completed_at FROM tasks').get();
       assert.deepEqual(row, { ...stored, ...changed });
-      assert.deepEqual(JSON.parse(lastRow().meta_json), { taskId: 1, patch });
+      const meta = { taskId: 1, patch, ...(cleared && { cleared: [cleared] }) };
+      assert.deepEqual(JSON.parse(lastRow().meta_json), meta);
     });
   }
 });

@@ -11,6 +11,8 @@ export interface ChangedEntries {
   reconcile(caseId: number, id: number, edits: Fields, expected: unknown): Fields;
   /** What the log calls an entry to which these edits are about to be stored. */
   titleWith(caseId: number, id: number, edits: Fields): string;
+  /** The entry as the page gets it; without members if the case has no such entry. */
+  readEntry(caseId: number, id: number): Fields;
   /** Throws unless the entry is as it was shown. */
   refuseChanged(caseId: number, id: number, expected: unknown): void;
 }
@@ -46,6 +48,11 @@ export function createChangedEntries<Row extends { readonly title: string | null
     titleWith(caseId, id, edits) {
       const title = readText(find.get(id, caseId)?.title);
       return withFormerName(readText(edits.title) || title, title);
+    },
+
+    readEntry(caseId, id) {
+      const row = find.get(id, caseId);
+      return row ? { ...toRecord(row) } : {};
     },
 
     refuseChanged(caseId, id, expected) {

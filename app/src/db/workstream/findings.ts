@@ -1,6 +1,8 @@
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { FindingRow } from '../../shared/workstream/case-work.ts';
+import { describeCleared } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { withExcerpts } from './audit-log.ts';
 import { createChangedEntries } from './changed-entry.ts';
 import { findingRecord } from './entry-records.ts';
 
@@ -21,7 +23,11 @@ const NOT_FOUND = 'Finding not found in the requested case';
 
 export function createFindings(unit: CaseUnit): Findings {
   const { db, statements, changeCase } = unit;
-  const { reconcile, titleWith, refuseChanged } = createChangedEntries(unit, 'findings', findingRecord);
+  const { reconcile, titleWith, readEntry, refuseChanged } = createChangedEntries(
+    unit,
+    'findings',
+    findingRecord,
+  );
   const remove = db.prepare<[id: number, caseId: number], Pick<FindingRow, 'title'>>(
     'DELETE FROM findings WHERE id = ? AND case_id = ? RETURNING title',
   );
@@ -57,6 +63,7 @@ export function createFindings(unit: CaseUnit): Findings {
         const { expected, ...edits } = readRecord(given);
         const patch = reconcile(caseId, findingId, edits, expected);
         const message = `Finding updated: ${titleWith(caseId, findingId, patch)}`;
+        const before = readEntry(caseId, findingId);
         const { changes } = statements.stmtUpdateFinding.run({
           id: findingId,
           case_id: caseId,
@@ -67,7 +74,8 @@ export function createFindings(unit: CaseUnit): Findings {
           updated_at: now,
         });
         if (!changes) throw new Error(NOT_FOUND);
-        return { result: true, message, meta: { findingId, patch } };
+        const cleared = describeCleared(before, readEntry(caseId, findingId));
+        return { result: true, message, meta: withExcerpts({ findingId, patch, ...cleared }) };
       }),
 
     listFindings: (caseId) => statements.stmtListFindings.all(caseId),

@@ -1,6 +1,7 @@
 import { QelTimeFormat } from '../../shared/time-format.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
+import { describeCleared } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { createChangedEntries } from './changed-entry.ts';
 import { taskRecord } from './entry-records.ts';
@@ -25,7 +26,7 @@ const NOT_FOUND = 'Task not found in the requested case';
 
 export function createTasks(unit: CaseUnit): Tasks {
   const { db, statements, changeCase } = unit;
-  const { reconcile, titleWith, refuseChanged } = createChangedEntries(unit, 'tasks', taskRecord);
+  const { reconcile, titleWith, readEntry, refuseChanged } = createChangedEntries(unit, 'tasks', taskRecord);
   const clearDueDate = db.prepare<[id: number]>('UPDATE tasks SET due_date = NULL WHERE id = ?');
   const reopen = db.prepare<[id: number]>('UPDATE tasks SET completed_at = NULL WHERE id = ?');
   const remove = db.prepare<[id: number, caseId: number], Pick<TaskRow, 'title'>>(
@@ -65,6 +66,7 @@ export function createTasks(unit: CaseUnit): Tasks {
         const { expected, ...edits } = readRecord(given);
         const patch = reconcile(caseId, taskId, edits, expected);
         const message = `Task updated: ${titleWith(caseId, taskId, patch)}`;
+        const before = readEntry(caseId, taskId);
         const dueDate = 'dueDate' in patch ? readDueDate(patch.dueDate) : null;
         const { changes } = statements.stmtUpdateTask.run({
           id: taskId,
@@ -80,7 +82,8 @@ export function createTasks(unit: CaseUnit): Tasks {
         if (!changes) throw new Error(NOT_FOUND);
         if (dueDate === '') clearDueDate.run(taskId);
         if (patch.completedAt === null) reopen.run(taskId);
-        return { result: true, message, meta: { taskId, patch } };
+        const cleared = describeCleared(before, readEntry(caseId, taskId));
+        return { result: true, message, meta: { taskId, patch, ...cleared } };
       }),
 
     listTasks: (caseId) => statements.stmtListTasks.all(caseId),

@@ -52,7 +52,11 @@ test('exported metadata holds no absolute path', () => {
 
 const HASH = 'a1'.repeat(32);
 
-test("a row's metadata is summarised in one redacted line", () => {
+/** Of a vehicle list, as the log holds it. */
+const van = { _qelEntityId: 'v', make: 'Ford', plate: 'A 1' };
+const PHOTO = { originalName: 'old.jpg', originalSize: 5, originalHash: HASH };
+
+test("a row's metadata is summarised in some redacted lines", () => {
   for (const [meta, expected] of [
     [{ summary: ' ', note: ' two \n words ', fileName: 'a' }, 'two words'],
     [{ reason: 'x'.repeat(241) }, `${'x'.repeat(237)}...`],
@@ -60,7 +64,17 @@ test("a row's metadata is summarised in one redacted line", () => {
     [{ changes: [{ field: 'ref', before: 'PR-12', after: '' }] }, 'ref cleared (was PR-12).'],
     [
       { changes: [{ label: 'Lock', from: false, to: true }, { after: 0 }, { after: 'third' }] },
-      'Lock changed from No to Yes. Value changed to 0.',
+      'Lock changed from No to Yes. Value changed to 0. Value changed to third.',
+    ],
+    [
+      {
+        changes: Array.from({ length: 9 }, (_none, index) => ({ field: `${index}`, after: 'x'.repeat(90) })),
+      },
+      `${Array.from({ length: 7 }, (_none, index) => `${index} changed to ${'x'.repeat(80)}….`).join(' ')} And 2 more.`,
+    ],
+    [
+      { changes: [{ field: 'text', before: `${'x'.repeat(500)}a`, after: `${'x'.repeat(500)}b` }] },
+      `text changed from …${'x'.repeat(40)}a to …${'x'.repeat(40)}b.`,
     ],
     [
       {
@@ -69,8 +83,49 @@ test("a row's metadata is summarised in one redacted line", () => {
           { label: 'tag', after: '[new]' },
         ],
       },
-      'tag changed to [new].',
+      'organisations: A added. tag changed to [new].',
     ],
+    [
+      {
+        changes: [
+          {
+            label: 'vehicles',
+            before: [
+              van,
+              { _qelEntityId: 'w', plate: 'B 2', photo: { originalName: 'b.jpg', sizeBytes: 5 } },
+            ],
+            after: [
+              { ...van, plate: 'A 3' },
+              { _qelEntityId: 'x', plate: 'C 4' },
+            ],
+          },
+        ],
+      },
+      'vehicles: C 4 added; B 2 removed with its photo b.jpg (5 B); Ford: plate changed from A 1 to A 3.',
+    ],
+    // An old list without identities doesn't say which organisation is which.
+    [
+      { changes: [{ label: 'organisations', before: '[{"name":"A"}]', after: '[{"name":"B"}]' }] },
+      'organisations changed.',
+    ],
+    [{ before: ['a', 'b'], after: ['b', 'c'] }, 'Added: c. Removed: a.'],
+    [{ entityPhotoRevision: { current: null, previous: PHOTO } }, `old.jpg (5 B), SHA-256 ${HASH}`],
+    [
+      { name: 'Ada', entityPhotoRevision: { current: null, previous: PHOTO } },
+      `Ada: old.jpg (5 B), SHA-256 ${HASH}`,
+    ],
+    [
+      {
+        originalName: 'new.jpg',
+        entityPhotoRevision: { current: { ...PHOTO, originalName: 'new.jpg' }, previous: PHOTO },
+      },
+      `new.jpg (5 B), SHA-256 ${HASH}, in place of old.jpg (5 B), SHA-256 ${HASH}`,
+    ],
+    [
+      { personId: 7, photo: { originalName: 'a.jpg', sizeBytes: 5, sha256: HASH } },
+      `with its photo a.jpg (5 B), SHA-256 ${HASH}`,
+    ],
+    [{ fileNames: ['a.jpg', 'b.jpg'], fileCount: 47, zipPath: '/x/a.zip' }, 'a.jpg, b.jpg and 45 more'],
     [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (1.5 KB)'],
     [{ fileName: 'a', sizeBytes: 1, sha256: HASH }, `a (1 B), SHA-256 ${HASH}`],
     [{ fileName: 'a', sizeBytes: 0 }, 'a (0 B)'],
@@ -78,6 +133,12 @@ test("a row's metadata is summarised in one redacted line", () => {
     [{ storedName: 'a' }, 'a'],
     [{ apiToken: 'x', case_no: 'C-1', list: [1, 2], c: 3 }, 'case no: C-1 · list: 1, 2 · c: 3'],
     [{ personId: 7, patch: { firstName: 'Max', actor: 'ada' } }, 'first name: Max'],
+    [{ personId: 7, patch: { role: 'Witness', phone: '' } }, 'role: Witness'],
+    [
+      { personId: 7, patch: { role: 'Witness', phone: '' }, cleared: ['phone'] },
+      'role: Witness · phone cleared',
+    ],
+    [{ clipId: 7, clipStartAt: { before: 1, after: 2 } }, 'clip start at changed from 1 to 2'],
     [{ personId: 7 }, 'person id: 7'],
     [{ itemId: 7, patch: { lat: 49.28, lng: -123.1, label: 'Van' } }, 'position · label: Van'],
     [

@@ -1,3 +1,5 @@
+import { readText } from '../values/read.ts';
+
 /** What the case's parties have in common. Texts are '' where nothing is stored. */
 interface Party {
   readonly id: number;
@@ -52,4 +54,10 @@ export interface CaseAlarm extends Party, PartyPhoto {
   readonly deviceIdentifier: string;
   readonly eventAt: string;
   readonly responseType: string;
+}
+
+/** What people call a vehicle or an organisation, or ''. */
+export function nameOfEmbedded({ make, model, plate, name }: Readonly<Record<string, unknown>>): string {
+  const vehicle = [make, model].map(readText).filter(Boolean).join(' ');
+  return vehicle || readText(plate) || readText(name);
 }

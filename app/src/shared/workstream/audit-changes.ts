@@ -1,0 +1,184 @@
+/** What an audit row's metadata says, in the same words on the page and on papers. */
+import { nameOfEmbedded } from '../cases/parties.ts';
+import { excerptAt, excerptsOfChange, fmtBytes, takeFitting } from '../text.ts';
+import { normalizeSha256 } from '../values/hash.ts';
+import { isRecord, readList, readRecord, readText } from '../values/read.ts';
+import { isStructuredAuditValue, wordAuditValue } from './audit-timeline.ts';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** Some lines of a printed timeline. */
+const MAX_LENGTH = 700;
+const MAX_FACT_LENGTH = 240;
+const MAX_VALUE_LENGTH = 80;
+const PRIVATE_KEY = /path|root|password|passphrase|token|secret|key|url/i;
+
+/** Changed fields and lists, photos, and the files that have left the workspace; '' for none. */
+export function describeAuditChanges(meta: Fields): string {
+  const changes = readList(meta.changes).map(readRecord).map(describeChange).filter(Boolean);
+  const shown = takeFitting(changes, MAX_LENGTH);
+  const more = changes.length - shown.length;
+  return (
+    [...shown, more > 0 && `And ${more} more.`].filter(Boolean).join(' ') ||
+    describeTextList(meta) ||
+    describePhotos(meta) ||
+    describeFileNames(meta)
+  );
+}
+
+/**
+ * Every member that people can read, as "role: Witness · phone cleared". The members of a patch count like the row's own.
+ * Ids are told only where nothing else is.
+ */
+export function describeAuditFields({ patch, values, cleared, ...meta }: Fields): string {
+  const entries = Object.entries({ ...readRecord(patch), ...readRecord(values), ...meta }).flatMap(
+    ([key, value]) => {
+      // On a map without ground, coordinates mean nothing.
+      if (/^(?:lat|lng)2?$/.test(key)) return key === 'lat' ? [{ isId: false, text: 'position' }] : [];
+      const text = PRIVATE_KEY.test(key) || key === 'actor' ? '' : describeField(wordsOf(key), value);
+      return text ? [{ isId: /(?:^|_)ids?$|Ids?$/.test(key), text }] : [];
+    },
+  );
+  const facts = [
+    ...entries.filter(({ isId }) => !isId).map(({ text }) => text),
+    // Older rows don't name what was emptied. They may hold a whole form, in which an empty field had been empty before.
+    ...readList(cleared).map((field) => `${wordsOf(readText(field))} cleared`),
+  ];
+  const told = facts.length ? facts : entries.map(({ text }) => text);
+  const shown = takeFitting(told, MAX_LENGTH);
+  const more = told.length - shown.length;
+  return [...shown, more > 0 && `and ${more} more`].filter(Boolean).join(' · ');
+}
+
+/** A value in one line, or '' for what nobody could read. */
+export function wordValue(value: unknown): string {
+  if (typeof value === 'boolean') return value ? 'Yes' : 'No';
+  if (typeof value === 'number') return Number.isFinite(value) ? String(value) : '';
+  return typeof value === 'string' && !isStructuredAuditValue(value)
+    ? wordAuditValue(value.replace(/\s+/g, ' ').trim())
+    : '';
+}
+
+/** "a.jpg (1.5 KB), SHA-256 …", as far as it is known. */
+export function describeFile(name: string, sizeBytes: unknown, sha256: unknown): string {
+  const bytes = typeof sizeBytes === 'object' ? Number.NaN : Number(sizeBytes);
+  if (!name || !Number.isFinite(bytes) || bytes < 0) return name;
+  const hash = normalizeSha256(sha256);
+  return `${name} (${fmtBytes(bytes)})${hash ? `, SHA-256 ${hash}` : ''}`;
+}
+
+/** "firstName" and "first_name" as "first name". */
+const wordsOf = (key: string): string =>
+  key.replaceAll('_', ' ').replace(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+
+function describeField(name: string, value: unknown): string {
+  if (isRecord(value) && 'after' in value) return describeValue(name, value.before, value.after);
+  const text = Array.isArray(value) ? joinNames(value.map(wordValue).filter(Boolean)) : wordValue(value);
+  return text && `${name}: ${excerptAt(text, 0, MAX_FACT_LENGTH)}`;
+}
+
+function describeChange(change: Fields): string {
+  const name = excerptAt(wordValue(change.label || change.field || 'Value'), 0, 60);
+  const [before, after] = [change.before ?? change.from, change.after ?? change.to];
+  const text = [before, after].some(isStructuredAuditValue)
+    ? describeRecords(name, before, after)
+    : describeValue(name, before, after);
+  return text && `${text}.`;
+}
+
+function describeValue(name: string, before: unknown, after: unknown): string {
+  const [from, to] = excerptsOfChange(wordValue(before), wordValue(after), MAX_VALUE_LENGTH);
+  if (!to) return from ? `${name} cleared (was ${from})` : '';
+  return from ? `${name} changed from ${from} to ${to}` : `${name} changed to ${to}`;
+}
+
+/** Vehicles and organisations are logged as the whole list before and after the change. */
+function describeRecords(name: string, before: unknown, after: unknown): string {
+  const [was, is] = [readRecords(before), readRecords(after)];
+  const unclear = `${name} changed`;
+  if (!was || !is) return unclear;
+  const [findBefore, findAfter] = [finderIn(was), finderIn(is)];
+  const added = is.filter((record) => !findBefore(record));
+  const removed = was.filter((record) => !findAfter(record));
+  // Without identities, a changed record looks like one that was removed and another that was added.
+  if (added.length && removed.length && ![...added, ...removed].every(identityOf)) return unclear;
+  const parts = [
+    ...added.map((record) => `${nameOf(record)} added`),
+    ...removed.map((record) => `${nameOf(record)} removed${describeLostPhoto(record)}`),
+    ...is.flatMap((record) => describeRecord(record, findBefore(record))),
+  ];
+  return parts.length ? `${name}: ${parts.join('; ')}` : unclear;
+}
+
+/** Returns null for a text that can't be read any more. The oldest cases hold some entries as plain texts. */
+function readRecords(value: unknown): readonly Fields[] | null {
+  if (value && !isStructuredAuditValue(value)) return null;
+  const list = readList(typeof value === 'string' && value ? JSON.parse(value) : value);
+  return list.map((entry) => (isRecord(entry) ? entry : { name: entry }));
+}
+
+const identityOf = ({ _qelEntityId }: Fields): string => readText(_qelEntityId);
+
+/** Finds the same record in a list: by its identity or, if either of them has none yet, by its content. */
+function finderIn(records: readonly Fields[]): (record: Fields) => Fields | undefined {
+  const contentOf = ({ _qelEntityId, ...content }: Fields) => JSON.stringify(content);
+  const byIdentity = new Map(records.map((record) => [identityOf(record), record]));
+  const byContent = new Map(records.map((record) => [contentOf(record), record]));
+  return (record) => {
+    const known = identityOf(record) && byIdentity.get(identityOf(record));
+    if (known) return known;
+    const equal = byContent.get(contentOf(record));
+    return equal && !(identityOf(equal) && identityOf(record)) ? equal : undefined;
+  };
+}
+
+const nameOf = (record: Fields): string =>
+  excerptAt(nameOfEmbedded(record) || '(unnamed)', 0, MAX_VALUE_LENGTH);
+
+function describeRecord(record: Fields, before: Fields = record): string[] {
+  const changed = Object.keys({ ...before, ...record })
+    .filter((field) => field !== '_qelEntityId' && !field.startsWith('photo'))
+    .filter((field) => JSON.stringify(before[field] ?? '') !== JSON.stringify(record[field] ?? ''))
+    .map(
+      (field) => describeValue(wordsOf(field), before[field], record[field]) || `${wordsOf(field)} changed`,
+    );
+  return changed.length ? [`${nameOf(record)}: ${changed.join(', ')}`] : [];
+}
+
+/** Tags are logged as the whole list before and after the change. */
+function describeTextList({ before, after }: Fields): string {
+  if (!Array.isArray(before) || !Array.isArray(after)) return '';
+  const added = after.filter((text) => !before.includes(text)).map(wordValue);
+  const removed = before.filter((text) => !after.includes(text)).map(wordValue);
+  return [added.length && `Added: ${joinNames(added)}.`, removed.length && `Removed: ${joinNames(removed)}.`]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** The original of a replaced or removed photo is deleted: its audit row is all that remains of it. */
+function describePhotos(meta: Fields): string {
+  const { current, previous } = readRecord(meta.entityPhotoRevision);
+  const [photo, former] = [current, previous].map((one) => {
+    const { originalName, originalSize, originalHash } = readRecord(one);
+    return one ? describeFile(wordValue(originalName) || 'a photo', originalSize, originalHash) : '';
+  });
+  if (!photo && !former) return describeLostPhoto(meta).trim();
+  const name = wordValue(meta.name);
+  return `${name && `${name}: `}${[photo, former].filter(Boolean).join(', in place of ')}`;
+}
+
+/** Of a record that was removed together with its photo. */
+function describeLostPhoto({ photo }: Fields): string {
+  if (!isRecord(photo)) return '';
+  return ` with its photo ${describeFile(wordValue(photo.originalName), photo.sizeBytes, photo.sha256)}`.trimEnd();
+}
+
+/** A row names as many of its files as have room in it. */
+const describeFileNames = ({ fileNames, fileCount }: Fields): string =>
+  joinNames(readList(fileNames).map(wordValue), Number(readText(fileCount)));
+
+function joinNames(names: readonly string[], count = 0): string {
+  const shown = takeFitting(names, MAX_LENGTH);
+  const more = Math.max(names.length, count) - shown.length;
+  return shown.length ? `${shown.join(', ')}${more > 0 ? ` and ${more} more` : ''}` : '';
+}
