@@ -1,5 +1,9 @@
 import { readList, readText } from '../../../src/shared/values/read.ts';
-import { describeAuditChanges, describeAuditFields } from '../../../src/shared/workstream/audit-changes.ts';
+import {
+  describeAuditChanges,
+  describeAuditFields,
+  describeFileNames,
+} from '../../../src/shared/workstream/audit-changes.ts';
 import { type LogRow, readAuditMetadata } from '../../../src/shared/workstream/audit-timeline.ts';
 
 type Row = Pick<LogRow, 'meta_json'>;
@@ -21,7 +25,7 @@ export function getEventSummary(row: Row): string {
   const meta = readAuditMetadata(row);
   const firstText = (keys: readonly string[]) => keys.map((key) => readText(meta[key])).find(Boolean) ?? '';
   const prose = firstText(PROSE_KEYS);
-  if (prose) return prose.replace(/\s+/g, ' ');
+  if (prose) return [prose.replace(/\s+/g, ' '), describeFileNames(meta)].filter(Boolean).join(' ');
   const changes = describeAuditChanges(meta);
   if (changes || readList(meta.changes).length) return changes;
   const { patch, cleared } = meta;

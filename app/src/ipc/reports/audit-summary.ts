@@ -3,6 +3,7 @@ import {
   describeAuditChanges,
   describeAuditFields,
   describeFile,
+  describeFileNames,
   wordValue,
 } from '../../shared/workstream/audit-changes.ts';
 import { readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
@@ -18,7 +19,8 @@ const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purp
 export function summarizeAuditMetadata(row: AuditLogEntry): string {
   const meta = readRecord(sanitizeAuditExportValue(readAuditMetadata(row)));
   const prose = PROSE_KEYS.map((key) => limitSummary(wordValue(meta[key]))).find(Boolean);
-  return prose || describeAuditChanges(meta) || describeNamedFile(meta) || describeAuditFields(meta);
+  if (prose) return [prose, describeFileNames(meta)].filter(Boolean).join(' ');
+  return describeAuditChanges(meta) || describeNamedFile(meta) || describeAuditFields(meta);
 }
 
 export function limitSummary(text: string): string {

@@ -95,13 +95,19 @@ test("a row's metadata is summarised in some redacted lines", () => {
               { _qelEntityId: 'w', plate: 'B 2', photo: { originalName: 'b.jpg', sizeBytes: 5 } },
             ],
             after: [
-              { ...van, plate: 'A 3' },
+              { ...van, plate: 'A 3', color: 'Red' },
               { _qelEntityId: 'x', plate: 'C 4' },
             ],
           },
         ],
       },
-      'vehicles: C 4 added; B 2 removed with its photo b.jpg (5 B); Ford: plate changed from A 1 to A 3.',
+      'vehicles: C 4 added; B 2 removed with the photo b.jpg (5 B); Ford: plate changed from A 1 to A 3; Ford: color changed to Red.',
+    ],
+    [
+      {
+        changes: [{ label: 'vehicles', after: Array.from({ length: 90 }, () => ({ name: 'x'.repeat(90) })) }],
+      },
+      `vehicles: ${Array.from({ length: 6 }, () => `${'x'.repeat(80)}… added`).join('; ')}; and 84 more.`,
     ],
     // An old list without identities doesn't say which organisation is which.
     [
@@ -123,9 +129,13 @@ test("a row's metadata is summarised in some redacted lines", () => {
     ],
     [
       { personId: 7, photo: { originalName: 'a.jpg', sizeBytes: 5, sha256: HASH } },
-      `with its photo a.jpg (5 B), SHA-256 ${HASH}`,
+      `with the photo a.jpg (5 B), SHA-256 ${HASH}`,
     ],
-    [{ fileNames: ['a.jpg', 'b.jpg'], fileCount: 47, zipPath: '/x/a.zip' }, 'a.jpg, b.jpg and 45 more'],
+    [
+      { fileNames: ['a.jpg', 'b.jpg'], fileCount: 47, zipPath: '/x/a.zip' },
+      'Files: a.jpg, b.jpg and 45 more',
+    ],
+    [{ reason: 'Unread.', fileNames: ['a.jpg'], fileCount: 1 }, 'Unread. Files: a.jpg'],
     [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (1.5 KB)'],
     [{ fileName: 'a', sizeBytes: 1, sha256: HASH }, `a (1 B), SHA-256 ${HASH}`],
     [{ fileName: 'a', sizeBytes: 0 }, 'a (0 B)'],

@@ -9,9 +9,11 @@ type Fields = Readonly<Record<string, unknown>>;
 
 /** Some lines of a printed timeline. */
 const MAX_LENGTH = 700;
+const MAX_LIST_LENGTH = 600;
 const MAX_FACT_LENGTH = 240;
 const MAX_VALUE_LENGTH = 80;
-const PRIVATE_KEY = /path|root|password|passphrase|token|secret|key|url/i;
+/** What is private, or nothing for people. */
+const UNTOLD_KEY = /path|root|password|passphrase|token|secret|key|url|^actor$|^evidenceIdList/i;
 
 /** Changed fields and lists, photos, and the files that have left the workspace; '' for none. */
 export function describeAuditChanges(meta: Fields): string {
@@ -31,11 +33,11 @@ export function describeAuditChanges(meta: Fields): string {
  * Ids are told only where nothing else is.
  */
 export function describeAuditFields({ patch, values, cleared, ...meta }: Fields): string {
-  const entries = Object.entries({ ...readRecord(patch), ...readRecord(values), ...meta }).flatMap(
+  const entries = Object.entries({ ...meta, ...readRecord(patch), ...readRecord(values) }).flatMap(
     ([key, value]) => {
       // On a map without ground, coordinates mean nothing.
       if (/^(?:lat|lng)2?$/.test(key)) return key === 'lat' ? [{ isId: false, text: 'position' }] : [];
-      const text = PRIVATE_KEY.test(key) || key === 'actor' ? '' : describeField(wordsOf(key), value);
+      const text = UNTOLD_KEY.test(key) ? '' : describeField(wordsOf(key), value);
       return text ? [{ isId: /(?:^|_)ids?$|Ids?$/.test(key), text }] : [];
     },
   );
@@ -107,7 +109,10 @@ function describeRecords(name: string, before: unknown, after: unknown): string 
     ...removed.map((record) => `${nameOf(record)} removed${describeLostPhoto(record)}`),
     ...is.flatMap((record) => describeRecord(record, findBefore(record))),
   ];
-  return parts.length ? `${name}: ${parts.join('; ')}` : unclear;
+  if (!parts.length) return unclear;
+  const shown = takeFitting(parts, MAX_LIST_LENGTH);
+  const more = parts.length - shown.length;
+  return `${name}: ${[...shown, more > 0 && `and ${more} more`].filter(Boolean).join('; ')}`;
 }
 
 /** Returns null for a text that can't be read any more. The oldest cases hold some entries as plain texts. */
@@ -135,15 +140,14 @@ function finderIn(records: readonly Fields[]): (record: Fields) => Fields | unde
 const nameOf = (record: Fields): string =>
   excerptAt(nameOfEmbedded(record) || '(unnamed)', 0, MAX_VALUE_LENGTH);
 
-function describeRecord(record: Fields, before: Fields = record): string[] {
-  const changed = Object.keys({ ...before, ...record })
+const describeRecord = (record: Fields, before: Fields = record): string[] =>
+  Object.keys({ ...before, ...record })
     .filter((field) => field !== '_qelEntityId' && !field.startsWith('photo'))
     .filter((field) => JSON.stringify(before[field] ?? '') !== JSON.stringify(record[field] ?? ''))
-    .map(
-      (field) => describeValue(wordsOf(field), before[field], record[field]) || `${wordsOf(field)} changed`,
-    );
-  return changed.length ? [`${nameOf(record)}: ${changed.join(', ')}`] : [];
-}
+    .map((field) => {
+      const change = describeValue(wordsOf(field), before[field], record[field]);
+      return `${nameOf(record)}: ${change || `${wordsOf(field)} changed`}`;
+    });
 
 /** Tags are logged as the whole list before and after the change. */
 function describeTextList({ before, after }: Fields): string {
@@ -170,15 +174,20 @@ function describePhotos(meta: Fields): string {
 /** Of a record that was removed together with its photo. */
 function describeLostPhoto({ photo }: Fields): string {
   if (!isRecord(photo)) return '';
-  return ` with its photo ${describeFile(wordValue(photo.originalName), photo.sizeBytes, photo.sha256)}`.trimEnd();
+  return ` with the photo ${describeFile(wordValue(photo.originalName), photo.sizeBytes, photo.sha256)}`.trimEnd();
 }
 
-/** A row names as many of its files as have room in it. */
-const describeFileNames = ({ fileNames, fileCount }: Fields): string =>
-  joinNames(readList(fileNames).map(wordValue), Number(readText(fileCount)));
+/** The files that have left the workspace. A row names as many of them as have room in it. */
+export function describeFileNames({ fileNames, fileCount }: Fields): string {
+  const names = readList(fileNames).map(wordValue);
+  return names.length ? `Files: ${joinNames(names, Number(readText(fileCount)))}` : '';
+}
 
 function joinNames(names: readonly string[], count = 0): string {
-  const shown = takeFitting(names, MAX_LENGTH);
+  const shown = takeFitting(
+    names.map((name) => excerptAt(name, 0, MAX_FACT_LENGTH)),
+    MAX_LENGTH,
+  );
   const more = Math.max(names.length, count) - shown.length;
-  return shown.length ? `${shown.join(', ')}${more > 0 ? ` and ${more} more` : ''}` : '';
+  return `${shown.join(', ')}${more > 0 ? ` and ${more} more` : ''}`;
 }

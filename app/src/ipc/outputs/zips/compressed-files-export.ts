@@ -44,7 +44,7 @@ import {
   showApprovedExportSaveDialogForEvent,
 } from '../export-destination-policy.ts';
 import { type ExportContext, type ExportGuard, guardExport } from '../export-guard.ts';
-import { describeSelectedEvidenceIds, MAX_AUDITED_IDS } from './selected-evidence.ts';
+import { describeSelectedEvidenceIds, describeSentFiles, MAX_AUDITED_IDS } from './selected-evidence.ts';
 import { CANCELLED, ZIP_FILTERS } from './zip-destination.ts';
 import { BUILD_NAMES, openZipStaging } from './zip-staging.ts';
 
@@ -142,11 +142,15 @@ async function saveAndRecord(
   const { filePath: zipPath } = destination;
   const { actor } = guard.assertCurrent();
   /** Each case gets a row of its own, about its own files: its timeline shows no others. */
-  const audit = (event: string, metaOf: (fileCount: number) => object, level: AuditLevel = 'Audit') =>
+  const audit = (
+    event: string,
+    metaOf: (ofCase: readonly EvidenceAccessRow[]) => object,
+    level: AuditLevel = 'Audit',
+  ) =>
     guard.db.runImmediateTransaction(() => {
       for (const [caseId, ofCase] of Map.groupBy(items, ({ case_id }) => case_id)) {
         const message = `Compressed files ${event}: ${basename(zipPath)}`;
-        const meta = { ...metaOf(ofCase.length), ...describeIds(ofCase.map(({ id }) => id)) };
+        const meta = { ...metaOf(ofCase), ...describeIds(ofCase.map(({ id }) => id)) };
         guard.db.addLog({ level, category: 'Export', caseId, actor, message, meta });
       }
     });
@@ -154,7 +158,7 @@ async function saveAndRecord(
     log.error(message, { caseIds, zipPath, error: messageOf(error) });
 
   const action = 'evidence_package_export_started';
-  audit('export started', (requestedFileCount) => ({ action, requestedFileCount }));
+  audit('export started', ({ length }) => ({ action, requestedFileCount: length }));
   let sizeBytes: number;
   try {
     sizeBytes = await buildAndPublish(guard, selection, destination, reportProgress);
@@ -165,7 +169,9 @@ async function saveAndRecord(
     }
     logFailure('Evidence package was saved but could not be verified after saving.', error);
     rememberRevealablePath(zipPath);
-    auditFailedExport(error, (_outcome, meta) => audit('saved, but not verified', () => meta, 'Warning'));
+    auditFailedExport(error, (_outcome, meta) =>
+      audit('saved, but not verified', (ofCase) => ({ ...meta, ...describeSentFiles(ofCase) }), 'Warning'),
+    );
     const warning = 'The ZIP was saved but could not be verified. Do not rely on it.';
     return { artifactCreated: true, ok: false, partial: true, reason: 'output_unverified', warning, zipPath };
   }
@@ -174,7 +180,7 @@ async function saveAndRecord(
   const fileCount = items.length;
   const saved = { artifactCreated: true, zipPath, sizeBytes, fileCount, caseIds } as const;
   try {
-    audit('exported', (count) => ({ zipPath, fileCount: count }));
+    audit('exported', (ofCase) => ({ zipPath, ...describeSentFiles(ofCase) }));
     return { ...saved, ok: true, partial: false, completionAuditRecorded: true, reason: null, error: null };
   } catch (error) {
     logFailure('Evidence package was created but its completion audit could not be recorded.', error);

@@ -31,6 +31,7 @@ import { answerFromReceipt, auditExport } from '../saved-output-answer.ts';
 import { buildSelectedZip } from './build-selected-zip.ts';
 import {
   describeSelectedEvidenceIds,
+  describeSentFiles,
   type EvidenceSelection,
   originQualifications,
   planSelectedOriginals,
@@ -169,7 +170,7 @@ async function buildAndPublish(
   const audit = auditExport(guard.db, () => ({
     caseId,
     message: `Selected files exported: ${zipName}`,
-    meta: { ...meta, fileCount, zipPath },
+    meta: { ...meta, ...describeSentFiles(rows), zipPath },
   }));
   const receipt = await publishExportOutput({
     ...guard.withCheck(capture.assertCurrent),

@@ -3,10 +3,12 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { isFromVerifiedIntake } from '../../../db/custody/custody-media-baselines.ts';
-import type { EvidenceAccessRow } from '../../../db/evidence/evidence-lookups.ts';
+import { type EvidenceAccessRow, evidenceLabel } from '../../../db/evidence/evidence-lookups.ts';
+import { MAX_AUDIT_METADATA_BYTES } from '../../../db/workstream/audit-log.ts';
 import type { Untrusted } from '../../../shared/channels/define.ts';
 import { getEvidenceItemType, isFileBackedEvidence } from '../../../shared/evidence/item-types.ts';
 import { exportCapacityError, MAX_EXPORT_ORIGINALS } from '../../../shared/outputs/export-capacity.ts';
+import { takeFitting } from '../../../shared/text.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readId, readList } from '../../../shared/values/read.ts';
 import { checkEachInChunks } from '../../../utils/bounded-work.ts';
@@ -51,6 +53,7 @@ export interface SelectedOriginal extends ExpectedEntry {
   readonly srcPath: string;
   /** How messages name the item. */
   readonly label: string;
+  readonly caseNo: string;
 }
 
 export const MAX_AUDITED_IDS = 500;
@@ -72,6 +75,19 @@ export function describeSelectedEvidenceIds(ids: readonly number[]) {
     ...(sorted.length > MAX_AUDITED_IDS && { evidenceIdsTruncated: true }),
   };
 }
+
+/** Half of an audit row: its other metadata needs room, too. */
+const MAX_NAMES_BYTES = MAX_AUDIT_METADATA_BYTES / 2;
+
+/** For the audit row of an output: the names of its files, as many as have room in the row. */
+export const listSentFiles = (names: readonly string[]) => ({
+  fileCount: names.length,
+  fileNames: takeFitting(names, MAX_NAMES_BYTES, (name) => Buffer.byteLength(JSON.stringify(name))),
+});
+
+/** The same for evidence, under the names of its intake rows. */
+export const describeSentFiles = (rows: readonly Parameters<typeof evidenceLabel>[0][]) =>
+  listSentFiles(rows.map(evidenceLabel));
 
 /** Only the columns that decide the ZIP: a note or a flag may change during the export. */
 const toSelectedRow = (row: EvidenceAccessRow) => ({
@@ -173,7 +189,7 @@ function checkRow(row: SelectedRow, caseNo: string, dataDir: string): Omit<Selec
   if (!isByteCount(row.size_bytes)) throw new Error('A selected original has no valid recorded size.');
   const sha256 = normalizeSha256(row.sha256_hash);
   if (!sha256) throw new Error(`${label} has no recorded hash, so it cannot be exported as a verified copy.`);
-  return { label, srcPath, sha256, sizeBytes: row.size_bytes };
+  return { label, caseNo, srcPath, sha256, sizeBytes: row.size_bytes };
 }
 
 /** By evidence id. The plan holds every item that has a file. */

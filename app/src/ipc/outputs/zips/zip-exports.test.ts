@@ -167,9 +167,11 @@ test('Compress Files gives every item a name of its own that Windows can open, b
   assert.deepEqual(entriesOfZip(), ['C-1_photo.jpg', 'C-2_photo.jpg']);
   const zipPath = workspace.state.chosenPath;
   const rows = workspace.db.db.prepare('SELECT case_id, meta_json FROM logs ORDER BY id DESC LIMIT 2').all();
+  const metaOf = (id: number) =>
+    JSON.stringify({ zipPath, fileCount: 1, fileNames: ['photo.jpg'], evidenceIds: [id] });
   assert.deepEqual(rows, [
-    { case_id: 1, meta_json: JSON.stringify({ zipPath, fileCount: 1, evidenceIds: [1] }) },
-    { case_id: 2, meta_json: JSON.stringify({ zipPath, fileCount: 1, evidenceIds: [6] }) },
+    { case_id: 1, meta_json: metaOf(1) },
+    { case_id: 2, meta_json: metaOf(6) },
   ]);
 });
 

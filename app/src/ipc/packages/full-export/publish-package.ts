@@ -11,6 +11,7 @@ import { publishExportOutput } from '../../outputs/export-output-publication.ts'
 import { reservePackageName } from '../../outputs/name-reservation.ts';
 import type { AuditReceipt } from '../../outputs/publication-request.ts';
 import type { VerifiedZip } from '../../outputs/zips/build-selected-zip.ts';
+import { listSentFiles } from '../../outputs/zips/selected-evidence.ts';
 import type { CapturedExport, PackageBuild, SealedPayload } from './export-state.ts';
 
 export interface PackagePublication
@@ -100,7 +101,9 @@ function auditOutput(publication: PackagePublication, output: SavedRecord): Audi
     compressed: requested.compressedPackage,
     encrypted: publication.encrypted,
     includeManifest: requested.manifest,
-    fileCount: manifest.files.length,
+    // A paper that is printed later tells what has left the workspace.
+    summary: `Contents: ${manifest.sections.included.join(', ')}.`,
+    ...listSentFiles(manifest.files.map(({ filename }) => filename)),
     physicalFileCount: manifest.physicalFiles.length,
     cocFileCount: manifest.cocFiles.length,
     originalInventoryReceipt: {
