@@ -4,6 +4,8 @@ import { withHidden } from '../hidden.ts';
 export interface FailureFlags {
   /** Which end of a copy failed: Windows gives one code for a missing source and a destination it can't create. */
   readonly side?: 'source' | 'destination';
+  /** Which of the job's files could not be read. */
+  readonly sourceIndex?: number;
   readonly destPathLength?: number;
   /** Files may remain: the owner of the staging operation must retain it. */
   readonly cleanupIncomplete?: true;
@@ -23,6 +25,7 @@ export interface FailureFlags {
 
 const FLAGS: ReadonlySet<string> = new Set<keyof FailureFlags>([
   'side',
+  'sourceIndex',
   'destPathLength',
   'cleanupIncomplete',
   'workerDrainIncomplete',

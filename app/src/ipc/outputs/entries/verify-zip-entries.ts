@@ -2,6 +2,8 @@
 import { type BigIntStats, fstatSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { codeOf, QelError } from '../../../shared/errors.ts';
+import { readList } from '../../../shared/values/read.ts';
 import { INVENTORY_CHUNK } from '../../../utils/bounded-work.ts';
 import {
   assertQelEncryptedEntryProfile,
@@ -60,6 +62,12 @@ const isUnchanged = ({ fd, zipPath, identity }: ZipReader): boolean =>
     (stats) => stats && isSameStamp(identity, stampOf(stats)),
   );
 
+const ENTRIES_DIFFER = 'ZIP_ENTRIES_DIFFER';
+
+/** The expected entries that a check has found missing or changed; none for any other failure. */
+export const differingPathsOf = (error: unknown): readonly unknown[] =>
+  codeOf(error) === ENTRIES_DIFFER ? readList((error as { relativePaths?: unknown }).relativePaths) : [];
+
 export function assertZipUnchanged(reader: ZipReader): void {
   if (!isUnchanged(reader)) throw new Error('The package archive changed during verification.');
 }
@@ -90,8 +98,10 @@ export async function verifyExpectedZipEntriesWithReader(
   const unexpected = [...names].filter((name) => !lowerCasePaths.has(name.toLowerCase()));
   if (missing.length || unexpected.length) {
     const list = (paths: readonly string[]) => paths.join(', ') || 'none';
-    throw new Error(
+    throw new QelError(
+      ENTRIES_DIFFER,
       `ZIP entry set did not match the export plan. Missing: ${list(missing)}. Unexpected: ${list(unexpected)}.`,
+      { relativePaths: missing },
     );
   }
 
@@ -105,7 +115,11 @@ export async function verifyExpectedZipEntriesWithReader(
     const digest = known ?? (await digestOf(file));
     if (!known) guard();
     if (digest?.hash !== entry.sha256 || digest.sizeBytes !== entry.sizeBytes) {
-      throw new Error(`ZIP entry integrity did not match the evidence record for ${entry.relativePath}.`);
+      throw new QelError(
+        ENTRIES_DIFFER,
+        `ZIP entry integrity did not match the evidence record for ${entry.relativePath}.`,
+        { relativePaths: [entry.relativePath] },
+      );
     }
     if (!options.onEntryVerified) continue;
     await options.onEntryVerified({ ...entry, index });

@@ -43,6 +43,7 @@ import { reportPreviewCopy } from './report-original-previews.ts';
 
 export interface PackageOriginalsRequest extends ExportChecks {
   readonly caseId: number;
+  readonly caseNo?: string;
   /** The originals of the case's items and parties. */
   readonly inventory: ReportOriginalInventory;
   readonly retainedDescriptors?: readonly ExportOriginalDescriptor[];
@@ -90,6 +91,8 @@ export interface PackageOriginals {
     copied: Pick<CopiedFile, 'hash' | 'sizeBytes'>,
     copy: PayloadCopy,
   ): ExportOriginalCheck | null;
+  /** For a copy that failed because its source could not be read: throws a refusal that names the original. */
+  refuseUnread(source: string, error: Error): void;
   /**
    * For the failure of a package. If a copy was refused, checks the originals that were not copied yet, too, and throws
    * one refusal that names them all. Otherwise throws the error again.
@@ -102,22 +105,26 @@ export interface PackageOriginals {
 
 const keyOf = (path: string): string => targetPathKey(resolve(path));
 
-const packageRefusal = (refused: readonly RefusedOriginal[]) =>
-  new QelError(
-    'PACKAGE_ORIGINAL_REFUSED',
-    `The package requires readable originals that match their recorded baselines, or genuinely absent legacy baselines. ${listRefused(refused)}`,
-  );
+/** By the time a package is refused, its user may be in another case: the refusal names the package's own. */
+function createRefusals(caseNo = '') {
+  const packageRefusal = (refused: readonly RefusedOriginal[]) =>
+    new QelError(
+      'PACKAGE_ORIGINAL_REFUSED',
+      `The package requires readable originals that match their recorded baselines, or genuinely absent legacy baselines. ${caseNo && `${caseNo}: `}${listRefused(refused)}`,
+    );
 
-/** Refuses all originals in which the check finds a fault, in one message. */
-function refuseFaulty<Original extends Omit<RefusedOriginal, 'fault'>>(
-  originals: readonly Original[],
-  findFault: (original: Original) => string | null,
-): void {
-  const refused = originals.flatMap((original) => {
-    const fault = findFault(original);
-    return fault ? { ...original, fault } : [];
-  });
-  if (refused.length) throw packageRefusal(refused);
+  /** Refuses all originals in which the check finds a fault, in one message. */
+  function refuseFaulty<Original extends Omit<RefusedOriginal, 'fault'>>(
+    originals: readonly Original[],
+    findFault: (original: Original) => string | null,
+  ): void {
+    const refused = originals.flatMap((original) => {
+      const fault = findFault(original);
+      return fault ? { ...original, fault } : [];
+    });
+    if (refused.length) throw packageRefusal(refused);
+  }
+  return { packageRefusal, refuseFaulty };
 }
 
 export async function capturePackageOriginals(request: PackageOriginalsRequest): Promise<PackageOriginals> {
@@ -125,13 +132,18 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
   const descriptors = [...inventory.descriptors, ...structuredClone(retainedDescriptors)];
   const entries = listEntries(inventory, retainedDescriptors, caseId);
   const rules = createAdmissionRules(entries, request.strictEvidenceIds);
+  const { packageRefusal, refuseFaulty } = createRefusals(request.caseNo);
   refuseFaulty(descriptors, rules.faultOfBaseline);
   const qualifications = descriptors
     .filter((original) => baselineStatus(original) === 'absent')
     .map(({ artifactId }) => ({ artifactId, reason: 'baseline_absent' as const }));
 
   await nextTurn(); // Both halves take long in a large case.
-  const { payloads, inPlace, payloadBytes } = await splitOriginals(descriptors, request.payloadSources);
+  const { payloads, inPlace, refused, payloadBytes } = await splitOriginals(
+    descriptors,
+    request.payloadSources,
+  );
+  if (refused.length) throw packageRefusal(refused);
   await request.admit({ entryCount: entries.length, payloadBytes });
   const estimate =
     typeof estimatedOutputBytes === 'number' ? estimatedOutputBytes : estimatedOutputBytes(inPlace);
@@ -219,6 +231,12 @@ export async function capturePackageOriginals(request: PackageOriginalsRequest):
         copied.set(check.artifactId, { check, copy });
       }
       return checks[0] ?? null;
+    },
+    refuseUnread(source, error) {
+      const fault = `${faultOf({ readOutcome: 'unreadable', comparison: 'not_checked' })} ${error.message}`;
+      const refused = (payloads.get(keyOf(source)) ?? []).map((original) => ({ ...original, fault }));
+      for (const one of refused) refusedCopies.set(one.artifactId, one);
+      if (refused.length) throw packageRefusal(refused);
     },
     async completeRefusal(error) {
       if (!refusedCopies.size) throw error;
@@ -334,8 +352,7 @@ async function splitOriginals(
     payloadBytes += Number(source.stamp?.size);
     return payloads.set(key, [original]);
   });
-  if (refused.length) throw packageRefusal(refused);
-  return { payloads, inPlace, payloadBytes };
+  return { payloads, inPlace, refused, payloadBytes };
 }
 
 /** Returns what is wrong with a file that isn't there. */

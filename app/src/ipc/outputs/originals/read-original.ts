@@ -36,7 +36,8 @@ export interface ReadOptions {
 }
 
 const ANY_LINK_COUNT = { allowHardLinks: true };
-const DENIED = ['EACCES', 'EPERM', 'EBUSY', BLOCKED_FILE];
+/** A damaged disk reports `EIO`. */
+const DENIED = ['EACCES', 'EPERM', 'EBUSY', 'EIO', BLOCKED_FILE];
 const CHANGED = ['ENOENT', 'FILE_JOB_IDENTITY_CHANGED', 'FILE_READ_LEASE_LOST'];
 
 const invalidCapture = (message: string) => new QelError('EXPORT_ORIGINAL_CAPTURE_INVALID', message);
@@ -109,9 +110,9 @@ export async function copyPrivately(
     assertOwner();
     if (!recordsFailures) throw error;
     if (!isFileUnchanged(source)) return outcomeOfChange(source);
-    // If the source opens, the denial came from the staging folder.
-    const isSourceDenied = DENIED.includes(codeOf(error)) && DENIED.includes(codeOf(failureToOpen(source)));
-    if (isSourceDenied) return 'unreadable';
+    // If nothing says which side has failed and the source opens, the denial came from the staging folder.
+    const isOfSource = flagsOf(error).side === 'source' || DENIED.includes(codeOf(failureToOpen(source)));
+    if (DENIED.includes(codeOf(error)) && isOfSource) return 'unreadable';
     throw error;
   }
 }

@@ -7,6 +7,7 @@ import {
   runFileJob,
 } from '../../../utils/files/index.ts';
 import { hashQuietly } from '../entries/expected-entries.ts';
+import { nameUnreadFile } from '../entries/unread-file.ts';
 import { verifyZipEntriesAgainstExpected } from '../entries/verify-zip-entries.ts';
 import type { ExportGuard } from '../export-guard.ts';
 import type { SelectedOriginal } from './selected-evidence.ts';
@@ -47,7 +48,9 @@ export async function buildSelectedZip(
         if (fileIndex && !phase) reportStep(`Copying selected originals: ${fileIndex} of ${fileCount}`);
       },
     },
-  );
+  ).catch((error) => {
+    throw nameUnreadFile(error, (index) => `${originals[index]?.label} (${originals[index]?.caseNo})`);
+  });
   if (results.length !== files.length)
     throw new Error('Selected evidence staging did not copy every requested file.');
   const changed = originals.find(

@@ -13,6 +13,7 @@ import {
   SELECTION_NOT_FOUND,
 } from '../../../shared/outputs/zip-exports.ts';
 import { safeName } from '../../../shared/safe-name.ts';
+import { listNames } from '../../../shared/text.ts';
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readList, readText } from '../../../shared/values/read.ts';
 import { checkEachInChunks } from '../../../utils/bounded-work.ts';
@@ -27,6 +28,7 @@ import {
   runFileJob,
   toSafeFailure,
 } from '../../../utils/files/index.ts';
+import { withHidden } from '../../../utils/hidden.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { assertManagedOriginal } from '../../../utils/storage/managed-evidence-ownership.ts';
 import { toStorableName } from '../../../utils/storage/managed-names.ts';
@@ -37,7 +39,11 @@ import { auditFailedExport } from '../audit-failed-export.ts';
 import { type BuildResources, disposeOfBuild } from '../build-folder.ts';
 import { buildEvidenceExportBaseName } from '../entries/evidence-export-service.ts';
 import { type ExpectedEntry, isByteCount } from '../entries/expected-entries.ts';
-import { failedAfterPublishing, verifyAndPublishZipEntries } from '../entries/verify-zip-entries.ts';
+import {
+  differingPathsOf,
+  failedAfterPublishing,
+  verifyAndPublishZipEntries,
+} from '../entries/verify-zip-entries.ts';
 import {
   type ApprovedDestination,
   assertDestinationUnchanged,
@@ -164,7 +170,13 @@ async function saveAndRecord(
     sizeBytes = await buildAndPublish(guard, selection, destination, reportProgress);
   } catch (error) {
     if (!failedAfterPublishing(error)) {
-      auditFailedExport(error, (outcome, meta) => audit(`export ${outcome}`, () => meta, 'Warning'));
+      auditFailedExport(error, (outcome, { reason }) =>
+        audit(
+          `export ${outcome}`,
+          ([file]) => ({ reason: reasonFor(file?.case_id ?? null, error) ?? reason }),
+          'Warning',
+        ),
+      );
       throw error;
     }
     logFailure('Evidence package was saved but could not be verified after saving.', error);
@@ -199,6 +211,33 @@ async function saveAndRecord(
 const describeIds = (evidenceIds: readonly number[]) =>
   evidenceIds.length > MAX_AUDITED_IDS ? describeSelectedEvidenceIds(evidenceIds) : { evidenceIds };
 
+/** What a failure that names files says of any of them. */
+interface FilesFailure {
+  readonly files: readonly EvidenceAccessRow[];
+  readonly word: (names: string, count: number) => string;
+}
+
+const wordFailure = ({ word, files }: FilesFailure): string =>
+  word(
+    listNames(files.map((file) => `${evidenceLabel(file)} (${file.case_no || 'no case number'})`)),
+    files.length,
+  );
+
+const refuseFiles = (files: readonly EvidenceAccessRow[], word: FilesFailure['word']): Error =>
+  withHidden(new Error(wordFailure({ files, word })), { files, word });
+
+const isFilesFailure = (error: Error): error is Error & FilesFailure => 'files' in error && 'word' in error;
+
+/** What a case's history may say of a failure that names files: only its own. Undefined for any other failure. */
+function reasonFor(caseId: number | null, error: unknown): string | undefined {
+  if (!(error instanceof Error)) return undefined;
+  if (!isFilesFailure(error)) return reasonFor(caseId, error.cause);
+  const files = error.files.filter(({ case_id }) => case_id === caseId);
+  return files.length
+    ? wordFailure({ word: error.word, files })
+    : 'A file of another case stopped the export.';
+}
+
 /** Returns the size of the saved ZIP. */
 async function buildAndPublish(
   guard: ExportGuard,
@@ -218,7 +257,17 @@ async function buildAndPublish(
     const stagedZip = join(buildFolder, BUILD_NAMES.archive);
     const entries = planEntries(selection, stagingFolder);
     const copies = entries.map(({ srcPath, destPath }) => ({ srcPath, destPath }));
-    const { copiedCount } = await copyJobsWithFallback(copies, { ...job, requireAllSources: true });
+    const { copiedCount } = await copyJobsWithFallback(copies, { ...job, requireAllSources: true }).catch(
+      (error) => {
+        const unread = entries[flagsOf(error).sourceIndex ?? -1];
+        if (!unread) throw error;
+        const refusal = refuseFiles(
+          [unread.item],
+          (name) => `${name} could not be read. ${messageOf(error)}`,
+        );
+        throw markFailure(refusal, flagsOf(error));
+      },
+    );
     if (copiedCount !== entries.length)
       throw new Error('Evidence package staging did not copy every requested file.');
     await runFileJob('zipDirectory', { sourceDir: stagingFolder, destZipPath: stagedZip }, job);
@@ -236,6 +285,14 @@ async function buildAndPublish(
         assertCurrent();
         assertDestinationUnchanged(destinationApproval);
       },
+    }).catch((error) => {
+      const paths = new Set(differingPathsOf(error));
+      const differing = entries.filter(({ relativePath }) => paths.has(relativePath));
+      if (!differing.length) throw error;
+      throw refuseFiles(
+        differing.map(({ item }) => item),
+        (names) => `ZIP entry integrity did not match the evidence record for ${names}.`,
+      );
     });
   } catch (error) {
     const isClean = await disposeOfBuild(made, flagsOf(error).workerDrainIncomplete);
@@ -248,24 +305,34 @@ async function buildAndPublish(
   return sizeBytes;
 }
 
+interface PlannedEntry extends CopyRequest, ExpectedEntry {
+  readonly item: EvidenceAccessRow;
+}
+
 /** Refuses the whole selection before any byte is copied. */
-function planEntries({ items, caseIds }: Selection, stagingFolder: string): (CopyRequest & ExpectedEntry)[] {
-  const missing = items.filter((item) => !existsSync(resolveEvidencePath(item))).map(evidenceLabel);
+function planEntries({ items, caseIds }: Selection, stagingFolder: string): PlannedEntry[] {
+  const missing = items.filter((item) => !existsSync(resolveEvidencePath(item)));
   if (missing.length) {
-    const subject = `${missing.length} requested ${missing.length === 1 ? 'file is' : 'files are'}`;
-    throw new Error(`Evidence package cannot continue because ${subject} missing: ${missing.join(', ')}`);
+    throw refuseFiles(missing, (names, count) => {
+      const subject = `${count} requested ${count === 1 ? 'file is' : 'files are'}`;
+      return `Evidence package cannot continue because ${subject} missing: ${names}`;
+    });
   }
   const taken = new Set<string>();
   return items.map((item) => {
     const { id, size_bytes: sizeBytes } = item;
     const sha256 = normalizeSha256(item.sha256_hash);
-    if (!sha256) throw new Error(`Evidence export requires a stored SHA-256 hash for evidence #${id}.`);
-    if (!isByteCount(sizeBytes))
-      throw new Error(`Evidence export requires a stored file size for evidence #${id}.`);
+    const refuseWithout = (what: string) =>
+      refuseFiles(
+        [item],
+        (name) => `Evidence export requires a stored ${what} for evidence #${id}: ${name}.`,
+      );
+    if (!sha256) throw refuseWithout('SHA-256 hash');
+    if (!isByteCount(sizeBytes)) throw refuseWithout('file size');
     const srcPath = resolveEvidencePath(item);
     const preferred = safeName(item.original_name || item.stored_name || basename(srcPath) || `file_${id}`);
     const name = caseIds.length > 1 ? `${item.case_no || 'Case'}_${preferred}` : preferred;
     const destPath = reserveUniquePath(join(stagingFolder, toStorableName(name, 'file')), taken);
-    return { srcPath, destPath, relativePath: basename(destPath), sha256, sizeBytes };
+    return { item, srcPath, destPath, relativePath: basename(destPath), sha256, sizeBytes };
   });
 }

@@ -128,6 +128,17 @@ for (const [name, run] of [
       });
     }
 
+    test('names the file that cannot be read, and its case', async () => {
+      add('a.txt', 'b.txt');
+      fs.rmSync(pathOf(2));
+      mock.method(fs, 'existsSync', () => true); // Only the copy finds out.
+      syncBuiltinESMExports();
+      await assert.rejects(
+        run([1, 2]),
+        /^Error: b\.txt \(C-1\) could not be read\. The source file was not found/,
+      );
+    });
+
     test('keeps a file that appeared at the destination after the dialog', async () => {
       add('a.txt');
       onProgress = () => fs.writeFileSync(workspace.state.chosenPath, 'theirs');
@@ -173,6 +184,31 @@ test('Compress Files gives every item a name of its own that Windows can open, b
     { case_id: 1, meta_json: metaOf(1) },
     { case_id: 2, meta_json: metaOf(6) },
   ]);
+});
+
+test('a failed ZIP of two cases names a file only in the history of its own case', async () => {
+  add('a.txt', { case_id: 2, original_name: 'secret.txt' });
+  const reasons = () => {
+    const rows = workspace.db.db.prepare('SELECT meta_json FROM logs ORDER BY id DESC LIMIT 2').pluck().all();
+    return rows.map((meta) => JSON.parse(String(meta)).reason).reverse();
+  };
+  const other = 'A file of another case stopped the export.';
+  fs.writeFileSync(pathOf(2, 2), 'file x');
+  await assert.rejects(compress([1, 2]), /did not match the evidence record for secret\.txt \(C-2\)/);
+  assert.deepEqual(reasons(), [other, reasons()[1]]);
+  assert.match(reasons()[1], /secret\.txt/);
+  fs.rmSync(pathOf(2, 2));
+  await assert.rejects(compress([1, 2]), /1 requested file is missing: secret\.txt \(C-2\)/);
+  assert.equal(reasons()[0], other);
+  fs.rmSync(pathOf(1));
+  await assert.rejects(
+    compress([1, 2]),
+    /2 requested files are missing: a\.txt \(C-1\), secret\.txt \(C-2\)/,
+  );
+  assert.deepEqual(
+    reasons().map((reason) => reason.split(': ')[1]),
+    ['a.txt (C-1)', 'secret.txt (C-2)'],
+  );
 });
 
 test('Compress Files refuses a selection as a whole, before the dialog where it can', async () => {

@@ -40,6 +40,7 @@ export async function captureOriginals(exported: ExportedCase, destination: stri
   const originals = await capturePackageOriginals({
     ...guard,
     caseId: exported.bundle.case.id,
+    caseNo: exported.bundle.case.caseNo,
     inventory,
     operationId: job.operationId,
     strictEvidenceIds: [...custody.keys()],

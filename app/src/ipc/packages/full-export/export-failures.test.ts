@@ -129,6 +129,19 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
     /^Error: The package requires .* EV-0001 a\.txt: [^:]*\. EV-0002 b\.txt: It does not match its recorded hash\.$/,
   ],
   [
+    'a file of which only the copy finds out that it cannot be read',
+    (ws, t) => {
+      const { statSync } = fs;
+      const path = join(ws.state.evidenceRoot, 'C-1/a.txt');
+      const stats = statSync(path);
+      at('Copying files', () => fs.rmSync(path))(ws);
+      t.mock.method(fs, 'statSync', (given: string, options?: fs.StatOptions) =>
+        given === path ? stats : statSync(given, options),
+      );
+    },
+    /baselines\. C-1: EV-0001 a\.txt: Its stored file could not be read\. The source file was not found\.$/,
+  ],
+  [
     'a custody file without baseline',
     (ws) => ws.addFile('c.txt', { item_type: 'evidence_file', sha256_hash: null }),
     /EV-0003 c\.txt: Its custody report requires a recorded hash/,

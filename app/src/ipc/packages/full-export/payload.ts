@@ -16,6 +16,7 @@ import {
   type CopiedFile,
   type CopyRequest,
   copyFilesAndHashWithWorker,
+  flagsOf,
   hashFileWithWorker,
   markFailure,
   toSafeFailure,
@@ -104,7 +105,11 @@ export function openPayload(
   async function copyFilesAndHash(files: readonly CopyRequest[]) {
     const startedAt = isoNow();
     const reads = files.map((file) => ({ ...file, srcPath: capturedSource(file.srcPath) }));
-    const { results } = await watch(copyFilesAndHashWithWorker(reads, job));
+    const { results } = await watch(copyFilesAndHashWithWorker(reads, job)).catch((error) => {
+      const unread = files[flagsOf(error).sourceIndex ?? -1];
+      if (unread) originals.refuseUnread(unread.srcPath, error);
+      throw error;
+    });
     const completedAt = isoNow();
     for (const [index, { srcPath, destPath }] of files.entries()) {
       originals.acceptCopy(srcPath, results[index] as CopiedFile, { destPath, startedAt, completedAt });

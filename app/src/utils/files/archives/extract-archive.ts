@@ -93,6 +93,6 @@ async function writeEntry(
   } catch (error) {
     closeSync(file);
     removeFileSync(target);
-    throw recordFailureSide(error, target);
+    throw recordFailureSide(error, { destPath: target });
   }
 }

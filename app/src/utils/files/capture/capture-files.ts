@@ -113,7 +113,7 @@ async function copyBytes({ to, ...plan }: Copy, watch: CaptureWatch): Promise<Wr
       closeSync(from);
     }
   } catch (error) {
-    throw recordFailureSide(error, plan.destPath, srcPath);
+    throw recordFailureSide(error, request);
   }
 }
 

@@ -24,7 +24,7 @@ export function measureCopies<Request extends CopyRequest>(
     if (!file.srcPath.trim() || !file.destPath.trim()) {
       throw new QelError('FILE_JOB_INVALID_REQUEST', 'Every copy requires a source and destination.');
     }
-    return { ...file, index, size: atEitherEnd(file, () => statSync(file.srcPath)).size };
+    return { ...file, index, size: atEitherEnd({ ...file, index }, () => statSync(file.srcPath)).size };
   });
 }
 

@@ -5,16 +5,23 @@ import type { CaptureDescriptor } from '../capture/captures.ts';
 import { flagsOf, markFailure } from '../failure-flags.ts';
 import { isDescendantPath } from '../paths.ts';
 
+interface CopyEnds {
+  readonly destPath: string;
+  readonly srcPath?: string;
+  /** The file's position in its job. */
+  readonly index?: number;
+}
+
 /**
  * Marks a file-system error with the side of the copy that failed. Windows reports `ENOENT` both for a missing source
  * and for a destination that it can't create.
  */
-export function recordFailureSide(thrown: unknown, destPath: string, srcPath?: string): unknown {
+export function recordFailureSide(thrown: unknown, { destPath, srcPath, index }: CopyEnds): unknown {
   const named = pathsOf(thrown);
   if (!named || flagsOf(thrown).side) return thrown;
   const [source, destination] = [srcPath && resolve(srcPath), resolve(destPath)];
-  if (source && (concerns(named, source, destination) || !isRegularFile(source))) {
-    return markFailure(thrown, { side: 'source' });
+  if (source && (concerns(named, source, destination) || isFailedRead(thrown) || !isRegularFile(source))) {
+    return markFailure(thrown, { side: 'source', ...(index !== undefined && { sourceIndex: index }) });
   }
   if (!named.length) return thrown;
   return markFailure(thrown, { side: 'destination', destPathLength: destination.length });
@@ -25,19 +32,16 @@ export function atDestination<Result>(destPath: string, step: () => Result): Res
   try {
     return step();
   } catch (error) {
-    throw recordFailureSide(error, destPath);
+    throw recordFailureSide(error, { destPath });
   }
 }
 
 /** Runs a step that reads the source or writes the destination, and marks its error with the side. */
-export function atEitherEnd<Result>(
-  { srcPath, destPath }: { readonly srcPath: string; readonly destPath: string },
-  step: () => Result,
-): Result {
+export function atEitherEnd<Result>(ends: CopyEnds, step: () => Result): Result {
   try {
     return step();
   } catch (error) {
-    throw recordFailureSide(error, destPath, srcPath);
+    throw recordFailureSide(error, ends);
   }
 }
 
@@ -69,6 +73,9 @@ function pathsOf(thrown: unknown): readonly string[] | null {
   const { path, dest } = thrown as NodeJS.ErrnoException & { readonly dest?: string };
   return [path, dest].flatMap((one) => (one ? [resolve(one)] : []));
 }
+
+/** A damaged disk fails while an open file is read, and that error names no path. */
+const isFailedRead = (thrown: unknown): boolean => (thrown as NodeJS.ErrnoException).syscall === 'read';
 
 function isRegularFile(path: string): boolean {
   try {

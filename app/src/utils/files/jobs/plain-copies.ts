@@ -69,17 +69,14 @@ async function copyAll(
 }
 
 /** Returns the copy's descriptor, still open so that the caller can flush it. */
-async function copyOne(
-  { srcPath, destPath, size, overwrite }: MeasuredCopy,
-  watch: ReadWatch,
-): Promise<number> {
-  const ends = { srcPath, destPath };
+async function copyOne(copy: MeasuredCopy, watch: ReadWatch): Promise<number> {
+  const { srcPath, destPath, size, overwrite } = copy;
   watch.throwIfCancelled();
   atDestination(destPath, () => mkdirSync(dirname(destPath), { recursive: true }));
-  const from = atEitherEnd(ends, () => openSync(srcPath, 'r'));
+  const from = atEitherEnd(copy, () => openSync(srcPath, 'r'));
   try {
     const flags = overwrite ? constants.O_WRONLY | constants.O_CREAT : 'wx';
-    const to = atEitherEnd(ends, () => openSync(destPath, flags));
+    const to = atEitherEnd(copy, () => openSync(destPath, flags));
     try {
       if (overwrite) emptyForCopy(from, to);
       await readToEnd(from, size, watch, to);
@@ -87,7 +84,7 @@ async function copyOne(
     } catch (error) {
       closeSync(to);
       if (!overwrite) removeFileSync(destPath);
-      throw recordFailureSide(error, destPath, srcPath);
+      throw recordFailureSide(error, copy);
     }
   } finally {
     closeSync(from);
