@@ -7,11 +7,7 @@ import { countOf } from '../../shared/text.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
 import { appLocalPaths } from '../../utils/app-local-paths.ts';
 import { isDiskFull, workspaceDiskFull } from '../../utils/disk-full.ts';
-import {
-  assertFileJobAuthority,
-  refuseDuringBackup,
-  runWithFileJobMaintenanceRecovery,
-} from '../../utils/files/index.ts';
+import { assertFileJobAuthority, runWithFileJobMaintenanceRecovery } from '../../utils/files/index.ts';
 import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -28,6 +24,7 @@ import {
   restoreQuarantinedWorkspaceResetEntries,
 } from '../workspace/recovery/workspace-reset.ts';
 import { buildWorkspaceResetManifest } from '../workspace/recovery/workspace-reset-manifest.ts';
+import { refuseDuringBackup } from '../workspace/running-backup.ts';
 import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
 import { lockIfSignedOut } from './lock-if-signed-out.ts';
 import { writeMaintenanceAudit } from './maintenance-audit.ts';
@@ -46,7 +43,7 @@ export function registerDatabaseResetHandler(context: Needs & Pick<IpcHandlerCon
 /** Replaces the workspace by an empty one, or leaves it as it was. The accounts stay. */
 async function resetWorkspace(context: Needs, requestedBy: string): Promise<DbResetResult> {
   const { dataDir, caseDb, settings, runBootstrapOnce } = context;
-  refuseDuringBackup(dataDir, 'Reset the database');
+  await refuseDuringBackup(dataDir, 'Reset the database');
   // While the database can't be read, the settings name the default evidence root, and the real one would stay.
   caseDb.ensureDb();
   const manifest = buildWorkspaceResetManifest({

@@ -19,7 +19,6 @@ import { messageOf } from '../../shared/errors.ts';
 import { isDiskFull, workspaceDiskFull } from '../../utils/disk-full.ts';
 import {
   assertFileJobAuthority,
-  refuseDuringBackup,
   runWithFileJobMaintenanceRecovery,
   toSafeFailure,
 } from '../../utils/files/index.ts';
@@ -47,6 +46,7 @@ import {
   verifyCaseDbPassphrase,
 } from '../workspace/encryption/case-db-security.ts';
 import { closeAndLockCaseDb } from '../workspace/live-case-db.ts';
+import { refuseDuringBackup } from '../workspace/running-backup.ts';
 import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
 import { lockIfSignedOut } from './lock-if-signed-out.ts';
 import { writeMaintenanceAudit } from './maintenance-audit.ts';
@@ -110,7 +110,7 @@ function refuseUnfinished(status: CaseDbEncryptionStatus): Refusal | null {
 async function changeEncryption(context: ChangeNeeds, change: Change): Promise<EncryptionChange> {
   const { dataDir, caseDb, runBootstrapOnce } = context;
   const { operation, passphrase } = change;
-  refuseDuringBackup(dataDir, 'Change the encryption');
+  await refuseDuringBackup(dataDir, 'Change the encryption');
   const file = { dataDir, dbPath: caseDb.dbPath };
 
   let snapshot: CaseDbSecuritySnapshotRef;

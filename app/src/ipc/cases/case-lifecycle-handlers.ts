@@ -4,10 +4,10 @@ import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
-import { refuseDuringBackup } from '../../utils/files/index.ts';
 import { onMaintenanceJobStatus, runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { getRuntimeCaseDbPassphrase } from '../workspace/encryption/case-db-security.ts';
+import { refuseDuringBackup } from '../workspace/running-backup.ts';
 import {
   assertAloneInWorkspace,
   withWorkspaceMaintenance,
@@ -67,15 +67,15 @@ export function registerCaseLifecycleHandlers({
 
     'case:purge': async (payload, call) => {
       const caseId = readId(payload.caseId);
-      function assertMayPurge(): void {
+      async function assertMayPurge(): Promise<void> {
         caseDb.ensureDb().assertCasePurgeable(caseId);
-        refuseDuringBackup(dataDir, 'Purge the case');
+        await refuseDuringBackup(dataDir, 'Purge the case');
         assertAloneInWorkspace(dataDir);
       }
-      assertMayPurge();
+      await assertMayPurge();
       const provenPackages = await provePackages(dataDir, caseDb.ensureDb().listPackages(caseId));
       call.assertCurrent();
-      assertMayPurge(); // To read a large package may have taken an hour.
+      await assertMayPurge(); // To read a large package may have taken an hour.
       const { cleanupWarnings, preservedArtifacts } = await withWorkspaceMaintenance(
         dataDir,
         'case-purge',

@@ -4,12 +4,13 @@ import type { RetentionSweepCounts } from '../../shared/cases/retention-sweep.ts
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
-import { hasActiveFileJobs, isBackupRunning, type ProvenPackages } from '../../utils/files/index.ts';
+import { hasActiveFileJobs, type ProvenPackages } from '../../utils/files/index.ts';
 import { runMaintenanceJobImmediately } from '../../utils/maintenance-jobs.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { CaseDatabase } from './case-database.ts';
 import { getCaseDbEncryptionStatus, getRuntimeCaseDbPassphrase } from './encryption/case-db-security.ts';
 import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
+import { isBackupRunning } from './running-backup.ts';
 import { assertAloneInWorkspace, withWorkspaceMaintenance } from './workspace-maintenance-coordinator.ts';
 
 const log = logFor('maintenance');
@@ -143,13 +144,13 @@ export function createRetentionSweepService({
         settle(isoNow());
         return NOTHING_DONE;
       }
-      const isBusy = () => automatic && (hasActiveFileJobs() || isBackupRunning(dataDir));
-      if (isBusy()) return defer('file_job_running');
+      const isBusy = async () => automatic && (hasActiveFileJobs() || (await isBackupRunning(dataDir)));
+      if (await isBusy()) return defer('file_job_running');
       try {
         assertAloneInWorkspace(dataDir); // Or large packages would be read in vain.
         const packages = await proveDuePackages(db);
-        if (caseDb.getDbRef() !== db) return defer('database_unavailable');
-        return isBusy() ? defer('file_job_running') : await sweep(db, packages);
+        if (await isBusy()) return defer('file_job_running');
+        return caseDb.getDbRef() === db ? await sweep(db, packages) : defer('database_unavailable');
       } catch (error) {
         if (!automatic || !WORKSPACE_TAKEN.has(codeOf(error))) throw error;
         const deferral = defer('workspace_in_use');

@@ -6,7 +6,6 @@
 import { createHash } from 'node:crypto';
 import { appendFileSync, linkSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { QelError } from '../../shared/errors.ts';
 import { probeProcess } from '../process-identity.ts';
 import { logFor } from '../rolling-log.ts';
 import { isInside, targetPathKey } from './paths.ts';
@@ -34,13 +33,11 @@ function placesFor(dataDir: string, path: string): string[] {
     .map((name) => placeOf(join(dataDir, name), path));
 }
 
-export const isBackupRunning = (dataDir: string): boolean => placesFor(dataDir, '').length > 0;
-
-/** For whatever would end a backup that may have run for hours. The refusal tells what has to wait: "Purge the case". */
-export function refuseDuringBackup(dataDir: string, request: string): void {
-  if (!isBackupRunning(dataDir)) return;
-  throw new QelError('QEL_BACKUP_RUNNING', `A backup is running. ${request} when it has finished.`);
-}
+/**
+ * Whether there is a folder whose process id is in use. After a crash it may be another program's: ask `isBackupRunning`
+ * before you refuse anything.
+ */
+export const mayBackupBeRunning = (dataDir: string): boolean => placesFor(dataDir, '').length > 0;
 
 /**
  * Instead of removing a file, moves it to a running backup, which removes it at its end. Returns false if the file is

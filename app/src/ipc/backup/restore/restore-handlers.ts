@@ -12,11 +12,7 @@ import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
 import { countOf, fmtBytes, listNames } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
-import {
-  type PickedPath,
-  refuseDuringBackup,
-  revalidateFileJobAuthority,
-} from '../../../utils/files/index.ts';
+import { type PickedPath, revalidateFileJobAuthority } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import type { Call } from '../../access/call.ts';
 import {
@@ -26,6 +22,7 @@ import {
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import { resolveDialogOwnerWindow } from '../../outputs/dialog-owner.ts';
 import { createWorkFolder } from '../../workspace/recovery/leftover-folders.ts';
+import { refuseDuringBackup } from '../../workspace/running-backup.ts';
 import {
   assertAloneInWorkspace,
   withWorkspaceMaintenance,
@@ -84,7 +81,7 @@ async function restore(
 ): Promise<DbRestoreResult | DbRestoreRefusal> {
   const selection = await chooseArchive(context, readText(payload.zipPath), call);
   if (typeof selection !== 'string') return selection;
-  refuseDuringBackup(context.dataDir, 'Restore');
+  await refuseDuringBackup(context.dataDir, 'Restore');
   assertAloneInWorkspace(context.dataDir); // The restore demands it, too, but only once the archive is extracted.
   const chosen: ChosenBackup = {
     zipPath: selection,

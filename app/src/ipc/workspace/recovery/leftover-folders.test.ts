@@ -21,8 +21,13 @@ test('only the working folders of processes that have ended are removed', async 
     mkdirSync(join(parent, name));
     writeFileSync(join(parent, name, 'copy'), '');
   }
-  if (noProcessTimes()) rmdirSync(reused);
-  else utimesSync(reused, 0, 0); // Older than this process, so its id belonged to another one.
+  // The first process of a system runs for another user.
+  const foreign = join(parent, 'qel-work-1-a');
+  mkdirSync(foreign);
+  for (const older of [reused, foreign]) {
+    if (noProcessTimes()) rmdirSync(older);
+    else utimesSync(older, 0, 0); // Older than the process that has its id now.
+  }
 
   await removeLeftoverFolders(parent, 'qel-work-');
   assert.deepEqual(readdirSync(parent).sort(), [

@@ -50,10 +50,12 @@ const isOlderThanBoot = (createdAt: number): boolean => createdAt < Date.now() -
 
 /** Whether the process is gone, or its id now belongs to one that started after it. */
 async function hasEnded(pid: number, folder: string): Promise<boolean> {
-  const state = probeProcess(pid);
-  if (state !== 'alive') return state === 'dead';
+  if (probeProcess(pid) === 'dead') return true;
   const startedAt = await findProcessStart(pid);
   // The process may have removed its folder meanwhile.
   const info = await promises.stat(folder).catch(() => null);
-  return startedAt !== null && info !== null && Date.parse(startedAt) > info.mtimeMs + START_TOLERANCE_MS;
+  if (startedAt === null || info === null) return false;
+  // Others may have put files there since. Not every file system knows when a folder was created.
+  const createdAt = Math.min(info.mtimeMs, info.birthtimeMs || info.mtimeMs);
+  return Date.parse(startedAt) > createdAt + START_TOLERANCE_MS;
 }
