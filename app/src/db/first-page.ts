@@ -1,9 +1,10 @@
 /** What the first pages of a database file tell without opening the database. */
-import { closeSync, mkdtempSync, openSync, promises, readSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, promises, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { codeOf } from '../shared/errors.ts';
 import { removeTreeSync } from '../utils/files/index.ts';
 import { getQelTempRoot } from '../utils/qel-temp-root.ts';
+import { readStart } from './read-start.ts';
 import { openSqliteDatabase } from './sqlite-driver.ts';
 
 const PLAIN_HEADER = Buffer.from('SQLite format 3\0');
@@ -19,6 +20,19 @@ export function isPlainDatabase(path: string): boolean {
     if (codeOf(error) === 'ENOENT') return false;
     throw error;
   }
+}
+
+/** The file format's fractions of a page, in bytes 21 to 23. They are never encrypted. */
+const FRACTIONS = Buffer.of(64, 32, 32);
+
+/**
+ * Whether the start of the file is overwritten, so that no passphrase opens it. An encrypted one has lost its salt, too.
+ * False beside a journal, which may hold the first page. Call it only while this process has the database closed.
+ */
+export function hasLostStart(path: string): boolean {
+  const isThere = (ending: string) => statSync(path + ending, { throwIfNoEntry: false })?.size;
+  if (!isThere('') || isThere('-wal') || isThere('-journal')) return false;
+  return !readStart(path, 24).subarray(21).equals(FRACTIONS);
 }
 
 /** Whether anyone can read the file, even if its header is damaged and no longer tells. False for a missing file. */
@@ -49,16 +63,5 @@ export function provePassphrase(path: string, key: string): void {
     if (codeOf(error) !== 'SQLITE_CORRUPT') throw error;
   } finally {
     removeTreeSync(folder);
-  }
-}
-
-/** The first bytes of a file, or all of a shorter one. */
-function readStart(path: string, length: number): Buffer {
-  const start = Buffer.alloc(length);
-  const file = openSync(path, 'r');
-  try {
-    return start.subarray(0, readSync(file, start));
-  } finally {
-    closeSync(file);
   }
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -130,4 +130,21 @@ test('readable copies of an encrypted database are named', async () => {
   put('_corrupt_db', '');
   put('db_snapshot/db_restore', 'SQLite format 3\0...');
   assert.match((await describeReadableCopies(dataDir)) ?? '', /remain in \S+db_restore\./);
+});
+
+test('the right passphrase is told from a wrong one even if the first page is damaged', async () => {
+  const { db, ...file } = newWorkspace();
+  rekeySqliteDatabase(db, 'correct horse').close();
+  writeCaseDbSecurityConfig(file.dataDir);
+  const bytes = readFileSync(file.dbPath);
+  writeFileSync(file.dbPath, bytes.fill('damaged', 30, 90));
+  const error = 'The database passphrase is incorrect.';
+  const unlock = (passphrase: string) => unlockCaseDatabase({ ...file, passphrase });
+  assert.deepEqual(await unlock('Correct horse'), { ok: false, enabled: true, error });
+  assert.equal((await unlock('correct horse')).ok, true);
+  assert.throws(() => openManagedCaseDatabase(file), { code: 'SQLITE_CORRUPT' });
+  lockCaseDatabaseSession();
+
+  writeFileSync(file.dbPath, bytes.fill('damaged', 0, 30)); // With the salt, without which no passphrase fits.
+  assert.throws(() => openManagedCaseDatabase(file), { code: 'SQLITE_CORRUPT' });
 });

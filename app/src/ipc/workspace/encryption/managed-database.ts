@@ -1,13 +1,15 @@
 import { existsSync } from 'node:fs';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
+import { type DatabaseFile, runDatabaseJob } from '../../../db/backup/database-jobs.ts';
 import { isDatabaseDamage } from '../../../db/database-damage.ts';
+import { hasLostStart } from '../../../db/first-page.ts';
+import { fitsOtherPages } from '../../../db/sealed-pages.ts';
 import { openSqliteDatabase } from '../../../db/sqlite-driver.ts';
 import type { Refusal } from '../../../shared/channels/outcome.ts';
 import { QelError } from '../../../shared/errors.ts';
 import { assertNoPendingRestore } from '../recovery/restore-recovery.ts';
 import { assertWorkspaceDatabaseAccess } from '../workspace-maintenance-coordinator.ts';
-import { isDatabaseInChange, readCaseDbSecurityIntent } from './change-journal.ts';
+import { hasCaseDbSecurityIntent, isDatabaseInChange, readCaseDbSecurityIntent } from './change-journal.ts';
 import { getRuntimeCaseDbPassphrase, setRuntimeCaseDbPassphrase } from './runtime-passphrase.ts';
 import { readCaseDbSecurityConfig } from './security-config.ts';
 import { completeCaseDbSecurityRecovery } from './settle-change.ts';
@@ -25,12 +27,32 @@ export function openManagedCaseDatabase({ dataDir, dbPath }: CaseDbFile): Databa
   const fileMustExist = isDatabaseInChange(readCaseDbSecurityIntent(dataDir));
   if (!readCaseDbSecurityConfig(dataDir).enabled) return openSqliteDatabase(dbPath, { fileMustExist });
   const key = getRuntimeCaseDbPassphrase();
-  if (!key) throw databaseLocked('The case database is encrypted and must be unlocked first.');
   try {
-    return openSqliteDatabase(dbPath, { key, fileMustExist });
+    if (key) return openSqliteDatabase(dbPath, { key, fileMustExist });
   } catch (error) {
     if (isDatabaseDamage(error)) throw error;
+    if (isFirstPageDamaged({ dataDir, dbPath, key })) throw firstPageDamaged(error);
     throw databaseLocked('The case database passphrase is missing or incorrect.', error);
+  }
+  // To ask for the passphrase would be a dead end.
+  if (isFirstPageDamaged({ dataDir, dbPath, key })) throw firstPageDamaged();
+  throw databaseLocked('The case database is encrypted and must be unlocked first.');
+}
+
+const firstPageDamaged = (cause?: unknown): QelError =>
+  new QelError('SQLITE_CORRUPT', 'The first page of the case database is damaged.', { cause });
+
+/**
+ * SQLite refuses the right passphrase, too, if the first page is damaged. Without a passphrase, this finds only a page
+ * whose start is lost. Call it only while the database is closed. Returns false during a change of the encryption, which
+ * has a copy of the database.
+ */
+function isFirstPageDamaged({ dataDir, dbPath, key }: CaseDbFile & DatabaseFile): boolean {
+  if (hasCaseDbSecurityIntent(dataDir)) return false;
+  try {
+    return key === null ? hasLostStart(dbPath) : fitsOtherPages(dbPath, key);
+  } catch {
+    return false; // A file that can't be read needn't be damaged.
   }
 }
 
@@ -68,7 +90,10 @@ export async function verifyCaseDbPassphrase({ dataDir, dbPath, passphrase }: Un
     return { ok: true, enabled: true };
   } catch (error) {
     // Only the right passphrase gets as far as a damaged page. The start-up then sets the database aside.
-    if (isDatabaseDamage(error)) return { ok: true, enabled: true, isDamaged: true };
+    const isClosed = getRuntimeCaseDbPassphrase() === null;
+    const isDamaged =
+      isDatabaseDamage(error) || (isClosed && isFirstPageDamaged({ dataDir, dbPath, key: passphrase }));
+    if (isDamaged) return { ok: true, enabled: true, isDamaged };
     return { ok: false, enabled: true, error: 'The database passphrase is incorrect.' };
   }
 }
