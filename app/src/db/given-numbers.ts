@@ -13,27 +13,48 @@ type Series =
   | 'map lock'
   | `revision of plan ${string}`;
 
-/** Keeps the numbers that one case has given, or all cases of an attached database. */
+/** Where a case's numbers stand, each as a query for the columns `case_id`, `series` and `number`. */
+const sourcesIn = (schema: string): readonly string[] => [
+  `SELECT id AS case_id, 'case' AS series, 1 AS number FROM ${schema}.cases`,
+  `SELECT case_id, 'statement' AS series, statement_number AS number FROM ${schema}.case_statements`,
+  `SELECT case_id, 'revision of statement ' || statement_number AS series, revision_number AS number
+    FROM ${schema}.case_statements`,
+  `SELECT case_id, 'package' AS series, last_version AS number FROM ${schema}.package_version_sequences`,
+  `SELECT case_id, 'map lock' AS series, lock_sequence AS number FROM ${schema}.case_map_artifacts`,
+  // Not of a purged case, whose plans never come back.
+  `SELECT case_id, 'revision of plan ' || plan_id AS series, revision_number AS number
+    FROM ${schema}.case_map_plan_revisions WHERE :caseId IS NULL`,
+];
+
+/**
+ * Keeps the numbers that one case has given, or all cases of an attached database. `attempt` runs each step: of a damaged
+ * database, it may pass over those that fail.
+ */
 export function keepGivenNumbers(
   db: Database,
-  { schema = 'main', caseId = null }: { readonly schema?: string; readonly caseId?: number | null },
+  {
+    schema = 'main',
+    caseId = null,
+    attempt = (step) => step(),
+  }: {
+    readonly schema?: string;
+    readonly caseId?: number | null;
+    readonly attempt?: (step: () => void) => void;
+  },
 ): void {
-  db.prepare(`
-    INSERT INTO main.given_numbers (case_no, series, last_number)
-    SELECT case_no, series, max(number) FROM (
-      SELECT id AS case_id, 'case' AS series, 1 AS number FROM ${schema}.cases
-      UNION ALL SELECT case_id, 'statement', statement_number FROM ${schema}.case_statements
-      UNION ALL SELECT case_id, 'revision of statement ' || statement_number, revision_number
-        FROM ${schema}.case_statements
-      UNION ALL SELECT case_id, 'package', last_version FROM ${schema}.package_version_sequences
-      UNION ALL SELECT case_id, 'map lock', lock_sequence FROM ${schema}.case_map_artifacts
-      UNION ALL SELECT case_id, 'revision of plan ' || plan_id, revision_number
-        FROM ${schema}.case_map_plan_revisions WHERE :caseId IS NULL -- A purged plan never comes back.
-    ) JOIN ${schema}.cases ON cases.id = case_id
-    WHERE case_no <> '' AND (:caseId IS NULL OR case_id = :caseId)
-    GROUP BY case_no, series
-    UNION ALL SELECT case_no, series, last_number FROM ${schema}.given_numbers WHERE :caseId IS NULL
-    ON CONFLICT DO UPDATE SET last_number = max(last_number, excluded.last_number)`).run({ caseId });
+  const keep = (numbers: string) =>
+    attempt(() => {
+      db.prepare(`
+        INSERT INTO main.given_numbers (case_no, series, last_number) ${numbers}
+        ON CONFLICT DO UPDATE SET last_number = max(last_number, excluded.last_number)`).run({ caseId });
+    });
+  for (const source of sourcesIn(schema)) {
+    keep(`
+      SELECT case_no, series, max(number) FROM (${source}) JOIN ${schema}.cases ON cases.id = case_id
+      WHERE case_no <> '' AND (:caseId IS NULL OR case_id = :caseId)
+      GROUP BY case_no, series`);
+  }
+  keep(`SELECT case_no, series, last_number FROM ${schema}.given_numbers WHERE :caseId IS NULL`);
 }
 
 /** Returns a function that finds the highest number that a case has lost in this way, or 0. */

@@ -1,17 +1,33 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { logFor } from '../../../utils/rolling-log.ts';
 import { keepGivenNumbers } from '../../given-numbers.ts';
+import { openSqliteDatabase } from '../../sqlite-driver.ts';
 import type { DatabaseFile } from '../database-jobs.ts';
 
-/** No number of the workspace that a restore replaces may come back: it may stand on a paper or a bag. */
-export function keepNumbersOfReplaced(db: Database, { dbPath, key }: DatabaseFile): void {
-  db.prepare('ATTACH ? AS replaced KEY ?').run(dbPath, key ?? '');
+/**
+ * No number of the workspace that a restore replaces may come back: it may stand on a paper or a bag. Returns false if
+ * the replaced database is damaged and some of its numbers can't be read.
+ */
+export function keepNumbersOfReplaced(restoredPath: string, { dbPath, key }: DatabaseFile): boolean {
+  const db = openSqliteDatabase(restoredPath, { fileMustExist: true });
+  let isComplete = true;
+  const attempt = (step: () => void): void => {
+    try {
+      step();
+    } catch (error) {
+      isComplete = false;
+      logFor('ipc').warn('Numbers of the replaced database could not be read.', error);
+    }
+  };
   try {
-    db.transaction(() => {
-      raiseSequences(db, 'replaced');
-      keepGivenNumbers(db, { schema: 'replaced' });
-    })();
+    attempt(() => {
+      db.prepare('ATTACH ? AS replaced KEY ?').run(dbPath, key ?? '');
+      attempt(() => raiseSequences(db, 'replaced'));
+      keepGivenNumbers(db, { schema: 'replaced', attempt });
+    });
+    return isComplete;
   } finally {
-    db.exec('DETACH replaced');
+    db.close();
   }
 }
 

@@ -50,6 +50,7 @@ import { assertHasDatabases, MANIFEST_FILE } from './safety-manifest.ts';
 import {
   authDatabaseRemovals,
   databaseRemovals,
+  JOURNAL_ENDINGS,
   removeSharedSnapshots,
   restoreSafetySnapshot,
 } from './safety-snapshot.ts';
@@ -125,7 +126,9 @@ async function verifyRestoreSafety(
   const inventory = readList(JSON.parse(readFileSync(manifest, 'utf8'))) as readonly HashedInventoryEntry[];
   assertHasDatabases(inventory, restoreAuthDb);
   const folders = listWorkspaceFolders({ dataDir, evidenceRoot: join(dataDir, evidencePath) });
-  const files = [CASE_DB, SECURITY_CONFIG, ...(restoreAuthDb ? [AUTH_DB] : [])];
+  const databases = restoreAuthDb ? [CASE_DB, AUTH_DB] : [CASE_DB];
+  const journals = databases.flatMap((name) => JOURNAL_ENDINGS.map((ending) => name + ending));
+  const files = [...databases, ...journals, SECURITY_CONFIG];
   const names = new Set([...files, ...folders.map(({ safetyName }) => `${safetyName}/`)]);
   const foreign = inventory.find((entry) => {
     const path = String(readRecord(entry).path);

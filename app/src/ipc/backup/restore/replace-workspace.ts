@@ -30,6 +30,7 @@ import {
   readCaseDbSecurityConfig,
   writeCaseDbSecurityConfig,
 } from '../../workspace/encryption/security-config.ts';
+import { closeAndLockCaseDb } from '../../workspace/live-case-db.ts';
 import {
   clearRestoreRecovery,
   hasPendingRestore,
@@ -80,6 +81,8 @@ interface ReplacedWorkspace {
   /** The safety snapshot, which holds all that was replaced. */
   readonly snapshot: { readonly folder: string; readonly sizeBytes: number };
   readonly countWarnings: readonly string[];
+  /** Whether the restored database knows all numbers that the replaced one has given. */
+  readonly hasAllNumbers: boolean;
   /** The numbers of the cases that would be purged now. */
   readonly dueCases: readonly string[];
   /** The case database was encrypted, and the backup isn't. */
@@ -107,20 +110,36 @@ export async function replaceWorkspace(
   const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
   const formerFolders = await listFormerFolders(roots);
   const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
+  const key = wasEncrypted ? getRuntimeCaseDbPassphrase() : null;
+  let isAuthDbClosed = false;
   try {
-    const key = wasEncrypted ? getRuntimeCaseDbPassphrase() : null;
     const laidOut = BACKUP_PARTS.flatMap((part) => part.layOut?.(backup, roots) ?? []);
-    const safetyDir = await takeSafetySnapshot({ ...roots, key, restoreAuthDb });
+    const replaced = { dbPath: caseDb.dbPath, key };
+    const hasAllNumbers = await runRestoreDatabaseJob('keepNumbers', { dbPath: backup.dbPath, replaced });
+    const close = { [CASE_DB]: closeDamagedCaseDb, [AUTH_DB]: closeAuthDb };
+    const safetyDir = await takeSafetySnapshot({ ...roots, key, close, restoreAuthDb });
     assertRoomFor(laidOut, dataDir);
     caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
-    return await runWithFileJobRestoreRecovery({ dataDir }, replaceOrRollBack(safetyDir, laidOut, key));
+    const replace = replaceOrRollBack(safetyDir, laidOut);
+    return { ...(await runWithFileJobRestoreRecovery({ dataDir }, replace)), hasAllNumbers };
   } finally {
     await removeSharedSnapshots(dataDir);
   }
 
-  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[], key: string | null) {
-    return async (declare: (record: RestoreRecord) => void): Promise<ReplacedWorkspace> => {
-      let isAuthDbClosed = false;
+  /** The checkpoint of a damaged database may fail. Its write-ahead log then stays. */
+  function closeDamagedCaseDb(): void {
+    closeAndLockCaseDb(() => caseDb.closeLiveCaseDb({ resourceReplacement: true }), 'the restore');
+    setRuntimeCaseDbPassphrase(key);
+  }
+
+  function closeAuthDb(): void {
+    isAuthDbClosed = true;
+    onAuthDbClosed();
+    authDb.closeAuthDb({ keepSessions: true });
+  }
+
+  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[]) {
+    return async (declare: (record: RestoreRecord) => void) => {
       try {
         const { record, snapshotBytes } = await beginRestoreRecovery({
           ...roots,
@@ -129,11 +148,7 @@ export async function replaceWorkspace(
           declare,
         });
         assertFileJobAuthority();
-        if (restoreAuthDb) {
-          isAuthDbClosed = true;
-          onAuthDbClosed();
-          authDb.closeAuthDb({ keepSessions: true });
-        }
+        if (restoreAuthDb) closeAuthDb();
         await removeLive([
           ...databaseRemovals(dataDir),
           ...(restoreAuthDb ? authDatabaseRemovals(dataDir) : []),
@@ -146,7 +161,6 @@ export async function replaceWorkspace(
           ...roots,
           dbPath,
           archive: { folder, formatVersion },
-          replaced: { dbPath: join(safetyDir, CASE_DB), key },
           expectedCounts,
           sourcePassphrase: passphrase,
           createdAt: readTime(backup.meta.createdAt),

@@ -32,6 +32,14 @@ export interface RestoreDatabaseJobs {
     readonly result: undefined;
   };
   /**
+   * Call it before anything live changes: the rebuilt database must not give the numbers of the one that it replaces
+   * again. Resolves to false if that one is damaged and some of them can't be read.
+   */
+  readonly keepNumbers: {
+    readonly payload: { readonly dbPath: string; readonly replaced: DatabaseFile };
+    readonly result: boolean;
+  };
+  /**
    * Points the rebuilt database to the installed files, proves the media, and checks the database. With a passphrase
    * it is then encrypted and checked again. The file is ready to be copied into place, with automatic purging paused.
    */
@@ -39,8 +47,6 @@ export interface RestoreDatabaseJobs {
     readonly payload: WorkspaceRoots & {
       readonly dbPath: string;
       readonly archive: CheckedArchive;
-      /** The database whose place it takes, and whose numbers it must not give again. */
-      readonly replaced: DatabaseFile;
       readonly expectedCounts: BackupSourceCounts;
       readonly sourcePassphrase: string | null;
       /** When the backup was made, in ISO 8601; '' if the archive doesn't say. */

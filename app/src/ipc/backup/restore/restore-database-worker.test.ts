@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -38,15 +38,12 @@ function prepareRestore(
   db.setSetting('storage', { evidenceRoot: OTHER_ROOT, useCustomEvidenceRoot: true, autoArchive: true });
   fill(db, evidenceRoot);
   db.db.close();
-  const replaced = join(dataDir, 'replaced.sqlite');
-  copyFileSync(dbPath, replaced);
   const adapt = (sourcePassphrase: string | null = null) =>
     runRestoreDatabaseJob('adaptRestoredDatabase', {
       dataDir,
       evidenceRoot,
       dbPath,
       archive: { folder: dataDir, formatVersion: 0 },
-      replaced: { dbPath: replaced, key: null },
       expectedCounts: COUNTS,
       sourcePassphrase,
       createdAt: '',

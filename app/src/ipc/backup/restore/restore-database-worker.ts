@@ -28,6 +28,7 @@ answerJobs<RestoreDatabaseJobs>({
     validateAuthBackupDatabase(authDbPath);
     return undefined;
   },
+  keepNumbers: ({ dbPath, replaced }) => keepNumbersOfReplaced(dbPath, replaced),
   adaptRestoredDatabase,
 });
 
@@ -36,7 +37,6 @@ type AdaptRestored = RestoreDatabaseJobs['adaptRestoredDatabase'];
 async function adaptRestoredDatabase({
   dbPath: destDb,
   archive,
-  replaced,
   expectedCounts,
   sourcePassphrase,
   createdAt,
@@ -47,7 +47,6 @@ async function adaptRestoredDatabase({
   const db = openQelDb({ dbPath: destDb });
   let dueCases: readonly string[];
   try {
-    keepNumbersOfReplaced(db.db, replaced);
     await adoptInstalledFiles({ db, archive, ...roots });
     if (keptAccounts) keepInvestigators(db, keptAccounts);
     db.rememberRestoredBackup(createdAt);

@@ -155,13 +155,8 @@ async function replaceAndReopen(
   replacement: Omit<Replacement, 'restoreAuthDb'>,
 ): Promise<DbRestoreResult> {
   const { requester, backup } = replacement;
-  const { snapshot, countWarnings, dueCases, lostEncryption, formerFolders } = await replaceWorkspace(
-    context,
-    {
-      ...replacement,
-      restoreAuthDb,
-    },
-  );
+  const replaced = await replaceWorkspace(context, { ...replacement, restoreAuthDb });
+  const { snapshot, countWarnings, hasAllNumbers, dueCases, lostEncryption, formerFolders } = replaced;
   const restoredCaseCount = await reopen(context);
   const confirmed = restoreAuthDb ? { actor: requester } : await confirmAuthority();
   context.refuseUntilRestart(); // Before the maintenance lock is released, which has refused all others so far.
@@ -189,6 +184,7 @@ async function replaceAndReopen(
       ...(confirmed ? [] : [UNCONFIRMED]),
       `Restore checks passed: ${sourceCounts.cases} cases, ${sourceCounts.evidence} evidence records.`,
       ...countWarnings.map((note) => `Row-count note: ${note}`),
+      ...(hasAllNumbers ? [] : [NUMBERS_LOST]),
       ...(lostEncryption ? [ENCRYPTION_LOST] : []),
       ...(dueCases.length ? [purgeNote(dueCases)] : []),
       ...(formerFolders.length ? [formerFoldersNote(formerFolders)] : []),
@@ -203,6 +199,8 @@ const UNCONFIRMED =
   'The restore was committed. Its safety snapshot was retained because final authorization could not be confirmed. Reopen QEL before continuing.';
 const ENCRYPTION_LOST =
   'Encryption note: The backup was not encrypted, so the case database is no longer encrypted. After the restart, enable encryption again in the Database settings.';
+const NUMBERS_LOST =
+  'Number note: The replaced database is damaged, so some numbers that were given after the backup are not known. Before anyone creates a case, enter the next free number under Settings, Case Numbering. Compare new EV numbers with the labels of exhibits that were taken in since the backup.';
 const ACCOUNTS_RESTORED =
   'User accounts and roles were restored from qel-auth.sqlite. QEL will restart so the restored accounts take effect.';
 const SIGN_IN_NOTE =

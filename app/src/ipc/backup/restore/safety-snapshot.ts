@@ -1,6 +1,7 @@
 /**
  * The complete copy of the workspace that a restore makes before it changes anything. Evidence and other files that
- * nobody writes to are hard links, which take no room and so can also be put back on a full disk. While the workspace
+ * nobody writes to are hard links, which take no room and so can also be put back on a full disk. A damaged database is
+ * kept as it is, with its journals, since the restore may be what repairs it. While the workspace
  * shares files with a snapshot, a mark stands beside it: other code refuses a file that has a second name, so the
  * snapshot must then go before the workspace is used.
  */
@@ -8,6 +9,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
 import { messageOf } from '../../../shared/errors.ts';
+import { isDiskFull } from '../../../utils/disk-full.ts';
 import {
   copyDirAsync,
   flushFolderAsync,
@@ -29,6 +31,8 @@ import {
 import { copyDirectoryStrict, copyFileStrict } from '../file-inventory.ts';
 import { runRestoreFileJob, type StrictRemoval } from './restore-file-jobs.ts';
 
+const log = logFor('ipc');
+
 const SHARED = '.shared';
 /** A snapshot is the only copy of what came in after the backup, so nobody may lose it by a second restore. */
 export const SNAPSHOT_DAYS = 30;
@@ -38,24 +42,40 @@ interface Snapshot extends WorkspaceRoots {
   readonly restoreAuthDb: boolean;
 }
 
+/** What SQLite may keep beside a database: changes that are not in its file yet, or are to be taken back from it. */
+export const JOURNAL_ENDINGS = ['-wal', '-journal'];
+
 /** Names sort by time. */
 const nameOfSnapshot = (time: Date): string => time.toISOString().replace(/[:.]/g, '-');
 
-/** Returns the snapshot's folder. The case database may be in use; `key` is its passphrase. */
+interface LiveDatabases {
+  /** The passphrase of the case database. */
+  readonly key: string | null;
+  /** Each closes one of the databases, also a damaged one. */
+  readonly close: Readonly<Record<typeof CASE_DB | typeof AUTH_DB, () => void>>;
+}
+
+/** Returns the snapshot's folder. The databases may be in use. Those that are damaged are closed. */
 export async function takeSafetySnapshot({
   key,
+  close,
   restoreAuthDb,
   ...roots
-}: Snapshot & { readonly key: string | null }): Promise<string> {
+}: Snapshot & LiveDatabases): Promise<string> {
   const { dataDir } = roots;
   const safetyDir = join(dataDir, SAFETY_GROUP, nameOfSnapshot(new Date()));
   await markAsShared(safetyDir);
-  const copyDatabase = (name: string, passphrase: string | null) =>
-    runDatabaseJob('copyDatabase', {
-      dbPath: join(dataDir, name),
-      key: passphrase,
-      destination: join(safetyDir, name),
-    });
+  async function copyDatabase(name: keyof typeof close, passphrase: string | null): Promise<void> {
+    const [dbPath, destination] = [join(dataDir, name), join(safetyDir, name)];
+    try {
+      await runDatabaseJob('copyDatabase', { dbPath, key: passphrase, destination });
+    } catch (error) {
+      if (isDiskFull(error)) throw error;
+      log.warn('A database can only be kept as it is in the safety snapshot.', { name, error });
+      close[name]();
+      await copyDatabaseFiles(dbPath, destination, `${name} safety snapshot`);
+    }
+  }
   await copyDatabase(CASE_DB, key);
   const security = getCaseDbSecurityFilePath(dataDir);
   if (existsSync(security)) {
@@ -89,14 +109,18 @@ export async function restoreSafetySnapshot(
   const { dataDir } = roots;
   await markAsShared(safetyDir);
   await removeLive(databaseRemovals(dataDir));
-  await copyFileStrict(join(safetyDir, CASE_DB), join(dataDir, CASE_DB), 'Database safety snapshot');
+  await copyDatabaseFiles(join(safetyDir, CASE_DB), join(dataDir, CASE_DB), 'Database safety snapshot');
   const security = getCaseDbSecurityFilePath(safetyDir);
   if (existsSync(security)) {
     await copyFileStrict(security, getCaseDbSecurityFilePath(dataDir), 'Database security metadata');
   }
   if (restoreAuthDb) {
     await removeLive(authDatabaseRemovals(dataDir));
-    await copyFileStrict(join(safetyDir, AUTH_DB), join(dataDir, AUTH_DB), 'Auth database safety snapshot');
+    await copyDatabaseFiles(
+      join(safetyDir, AUTH_DB),
+      join(dataDir, AUTH_DB),
+      'Auth database safety snapshot',
+    );
   }
   const folders = listWorkspaceFolders(roots);
   await removeLive(folders);
@@ -106,6 +130,14 @@ export async function restoreSafetySnapshot(
     const isCovered = folders.some(({ path }) => isInside(path, folder.path));
     if (isCovered || !existsSync(source)) continue;
     await copyDirectoryStrict(source, folder.path, folder.safetyLabel, copierOf(folder));
+  }
+}
+
+/** Copies a database that nobody has open. */
+async function copyDatabaseFiles(source: string, destination: string, label: string): Promise<void> {
+  for (const ending of ['', ...JOURNAL_ENDINGS]) {
+    if (ending && !existsSync(source + ending)) continue;
+    await copyFileStrict(source + ending, destination + ending, label);
   }
 }
 
@@ -136,6 +168,7 @@ export const authDatabaseRemovals = (dataDir: string): readonly StrictRemoval[] 
   { path: join(dataDir, AUTH_DB), label: 'Authentication database' },
   { path: join(dataDir, `${AUTH_DB}-wal`), label: 'Authentication database WAL' },
   { path: join(dataDir, `${AUTH_DB}-shm`), label: 'Authentication database SHM' },
+  { path: join(dataDir, `${AUTH_DB}-journal`), label: 'Authentication database journal' },
 ];
 
 const markAsShared = (safetyDir: string) => writeJsonAtomicallyAsync(safetyDir + SHARED, {});
@@ -156,7 +189,7 @@ export async function removeSharedSnapshots(dataDir: string): Promise<void> {
     const names = marks.flatMap((mark) => [basename(mark, SHARED), mark]);
     if (names.length) await removeLive(names.map((name) => ({ path: join(group, name), label: name })));
   } catch (error) {
-    logFor('ipc').warn('A safety snapshot could not be removed.', { error: messageOf(error) });
+    log.warn('A safety snapshot could not be removed.', { error: messageOf(error) });
   }
 }
 
