@@ -47,7 +47,9 @@ test('a start that fails tells its own reason only where the user can act on it'
     tell('QEL_WORKSPACE_DISK_FULL'),
     'The disk is full.\n\nSupport reference: QEL_WORKSPACE_DISK_FULL\nLog file: the QEL application log',
   );
-  assert.match(tell('QEL_WORKSPACE_RESET_FAILED'), /^The disk is full/);
+  for (const code of ['QEL_WORKSPACE_RESET_FAILED', 'QEL_WORKSPACE_MAINTENANCE_ACTIVE']) {
+    assert.match(tell(code), /^The disk is full/);
+  }
   assert.match(tell('ERR_DLOPEN_FAILED'), /^The system refused to load .*\n\n.*QEL_MODULE_BLOCKED\n/);
   assert.match(tell('QEL_WORKSPACE_IN_USE'), /^Kestrune encountered .*\n\n.*QEL_FATAL_MAIN_PROCESS\n/);
 });

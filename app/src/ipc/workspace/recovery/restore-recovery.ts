@@ -12,6 +12,7 @@ import { readRecord, readText } from '../../../shared/values/read.ts';
 import { flushFolderAsync, removeFileSync } from '../../../utils/files/index.ts';
 import { validateCanonicalManagedPath } from '../../../utils/storage/managed-path-checks.ts';
 import { MANAGED_DATA_FOLDERS } from '../workspace-folders.ts';
+import { assertWorkspaceDatabaseAccess } from '../workspace-maintenance-coordinator.ts';
 
 /** What the marker holds. Paths are relative to the data folder, with "/". */
 export interface RestoreRecord {
@@ -49,12 +50,11 @@ const ADMITTED_CHANNELS = channelSet(
   'fileJob:cancel',
 );
 
-export const recoveryError = (cause?: unknown): QelError =>
-  new QelError(
-    'QEL_RESTORE_RECOVERY_REQUIRED',
-    'Database restore recovery is incomplete. Close other QEL windows and any programs using evidence files, then restart QEL to retry recovery. The original safety snapshot has been retained. If recovery still fails, contact your administrator. Do not delete the recovery files.',
-    { cause },
-  );
+const INCOMPLETE =
+  'Database restore recovery is incomplete. Close other QEL windows and any programs using evidence files, then restart QEL to retry recovery. The original safety snapshot has been retained. If recovery still fails, contact your administrator. Do not delete the recovery files.';
+
+export const recoveryError = (cause?: unknown, message = INCOMPLETE): QelError =>
+  new QelError('QEL_RESTORE_RECOVERY_REQUIRED', message, { cause });
 
 /** The absolute path of a marker's or manifest's path. Refuses one that leaves the data folder or follows a link. */
 export function managedPath(dataDir: string, path: string): string {
@@ -76,7 +76,14 @@ export function hasPendingRestore(dataDir: string): boolean {
 }
 
 export function assertNoPendingRestore(dataDir: string): void {
-  if (hasPendingRestore(dataDir)) throw recoveryError();
+  if (!hasPendingRestore(dataDir)) return;
+  try {
+    assertWorkspaceDatabaseAccess(dataDir);
+  } catch (cause) {
+    // Its maintenance lock tells that the restore, or its recovery, is still at work. To restart would end it.
+    throw recoveryError(cause, 'A backup is being restored. Wait until it is complete.');
+  }
+  throw recoveryError();
 }
 
 /** Returns null without a marker. Any process of the workspace can write one, so nothing in it is trusted. */
