@@ -177,6 +177,40 @@ test('a restored case that is due for purging is kept for seven days, and named'
   await host.close();
 });
 
+test('what a restore tells is shown to each administrator until one has confirmed it', async () => {
+  const passphrase = 'the one of last year';
+  const source = await openRestoreHost(newFolder('encrypted'));
+  await source.ask('db:enableEncryption', { passphrase });
+  const encrypted = await backUp(source);
+  await source.close();
+  lockCaseDatabaseSession();
+
+  let host = await openRestoreHost(newFolder('told'));
+  await host.ask('db:enableEncryption', { passphrase: 'the one of today' });
+  host.choose(encrypted);
+  const { reason, zipPath } = await host.ask('db:restore');
+  assert.equal(reason, 'passphrase_required'); // Nobody has typed one that could be incorrect.
+  assert.ok((await host.ask('db:restore', { zipPath, passphrase })).ok);
+  lockCaseDatabaseSession(); // As the restart does.
+
+  host = await host.restart();
+  const { dbLocked, restoreNotes } = await host.ask('qel:bootstrap');
+  assert.ok(dbLocked);
+  assert.match(restoreNotes.join('\n'), /^Passphrase note: .*\nSafety note: .*$/);
+  await host.ask('db:unlockEncryption', { passphrase });
+  assert.deepEqual((await host.ask('qel:bootstrap')).restoreNotes, restoreNotes);
+  assert.ok((await host.ask('db:confirmRestoreNotes')).ok);
+  assert.equal((await host.ask('qel:bootstrap')).restoreNotes, undefined);
+
+  host.choose(encrypted);
+  const again = await host.ask('db:restore');
+  assert.doesNotMatch(again.warnings.join('\n'), /^Passphrase note/m);
+  await host.ask('db:confirmRestoreNotes'); // The page asks for it when its user has read the notes.
+  host = await host.restart();
+  assert.equal((await host.ask('qel:bootstrap')).restoreNotes, undefined);
+  await host.close();
+});
+
 test('text typed during a restore does not reach the case that has got the same id', async () => {
   const host = await openRestoreHost(newFolder('typing'));
   const { caseId } = await host.ask('case:create', { title: 'Mine', autoCaseNumber: true });
@@ -184,7 +218,7 @@ test('text typed during a restore does not reach the case that has got the same 
   const restoring = host.ask('db:restore');
   const save = () => host.ask('case:update', { caseId, patch: { title: 'Typed meanwhile' } });
   await waitFor('the replacement', () => existsSync(join(host.dataDir, '.qel-restore-recovery.json')));
-  await assert.rejects(save());
+  await assert.rejects(save(), /A backup is being restored\. Wait until it is complete\.$/);
   await restoring;
   for (const request of [save, () => host.signIn(), () => host.ask('db:restore')]) {
     await assert.rejects(request, { code: 'QEL_RESTART_REQUIRED' });

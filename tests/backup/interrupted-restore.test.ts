@@ -13,7 +13,9 @@ test('a restore killed at any step leaves the old workspace or the new one to th
     const outcome = await run(home, zipPath, 'kill', change);
     if (!halfway && !existsSync(join(dataDirOf(home), 'qel.sqlite'))) halfway = copyOf(home);
     await startAgain(home);
-    ends.add(stateOf(home));
+    const state = stateOf(home);
+    ends.add(state);
+    assert.equal(existsSync(join(dataDirOf(home), 'qel-restore-notes.json')), state === 'new');
     return outcome === '';
   });
   assert.deepEqual([...ends].sort(), ['new', 'old']);

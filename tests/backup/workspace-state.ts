@@ -5,7 +5,7 @@ import Database from 'better-sqlite3-multiple-ciphers';
 
 /** What belongs to a process, to a folder or to earlier restores, and not to the cases. */
 const NOT_CONTENT =
-  /^(\.qel-coordination|db_snapshot|logs|qel(-auth)?\.sqlite)|(^|\/)(\.qel-managed|\..*\.tmp)$/;
+  /^(\.qel-coordination|db_snapshot|logs|qel(-auth)?\.sqlite|qel-restore-notes)|(^|\/)(\.qel-managed|\..*\.tmp)$/;
 
 /** A workspace that was copied or restored still names its former folder here and there. */
 const DATA_FOLDER = /(?<=")[^"]*[/\\]qel-data(?=[/"\\])/g;

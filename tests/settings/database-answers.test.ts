@@ -18,7 +18,12 @@ const textOf = async (page: Page, selector: string) => (await textsOf(page, sele
 async function openPane(t: TestContext, answers: FakeAnswers = {}) {
   const host = await openPageWith(
     t,
-    openWorkspace({ 'settings:get': () => ({}), 'app:relaunch': () => ({ ok: true }), ...answers }),
+    openWorkspace({
+      'settings:get': () => ({}),
+      'app:relaunch': () => ({ ok: true }),
+      'db:confirmRestoreNotes': () => ({ ok: true }),
+      ...answers,
+    }),
   );
   await host.page.setViewport({ width: 1100, height: 700 });
   await signIn(host.page, ADMIN);
@@ -286,7 +291,41 @@ test('an encrypted backup asks for its passphrase until it fits, and notes are r
   assert.ok(!asked.includes('app:relaunch'), 'nobody has read the note yet');
   await page.keyboard.press('Enter');
   await passTime(page, 900);
+  assert.deepEqual(asked.slice(-2), ['db:confirmRestoreNotes', 'app:relaunch']);
+});
+
+test('what a restore tells waits for the next sign-in if the workstation is locked meanwhile', async (t) => {
+  const restoring = Promise.withResolvers<object>();
+  const { page, asked, notify } = await openPane(t, {
+    'db:restore': () => restoring.promise,
+    'auth:leave': () => ({ ok: true }),
+  });
+  await page.click('#db-restore-btn');
+  await page.click('#db-modal-confirm');
+  await notify('auth:workstationLocked', undefined);
+  await page.waitForSelector('#auth-screen-login:not([hidden])');
+  restoring.resolve({ ...RESTORED, warnings: [NOTE, KEPT] });
+  await passTime(page, 900);
+  assert.equal(await page.$('#db-modal'), null); // Anyone may stand before the sign-in.
   assert.ok(asked.includes('app:relaunch'));
+  assert.ok(!asked.includes('db:confirmRestoreNotes'));
+});
+
+test('an administrator sees after the sign-in what a restore tells, and confirms it', async (t) => {
+  const answers = openWorkspace({ 'db:confirmRestoreNotes': () => ({ ok: true }) });
+  const bootstrap = answers['qel:bootstrap'];
+  const { page, asked } = await openPageWith(t, {
+    ...answers,
+    'qel:bootstrap': (payload) => ({ ...(bootstrap?.(payload) as object), restoreNotes: [NOTE, KEPT] }),
+  });
+  await page.type('#auth-login-user', ADMIN.username);
+  await page.type('#auth-login-pass', `${ADMIN.password}\n`);
+  await page.waitForSelector('#db-modal');
+  assert.deepEqual(await textsOf(page, '#db-modal-body li'), [NOTE, KEPT]);
+  assert.deepEqual(await findFlaws(page), []);
+  await press(page, '#db-modal-confirm');
+  await page.waitForSelector('#view-dashboard.active');
+  assert.ok(asked.includes('db:confirmRestoreNotes'));
 });
 
 const restores: [what: string, answer: object, toast: string][] = [

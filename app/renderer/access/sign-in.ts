@@ -25,7 +25,11 @@ export function startSignIn(context: Context): void {
   const startup = createAuthStartup({
     api,
     state,
-    bootstrap,
+    async bootstrap(options) {
+      const opened = await bootstrap(options);
+      if ('restoreNotes' in opened) await perform('showRestoreNotes', opened.restoreNotes ?? []);
+      return opened;
+    },
     setStartupPhase,
     showUnlockScreen: (locked) => showUnlockScreen(state.dbEncryption, locked),
     showRecoveryAcknowledgement: (recovery) => showRecoveryAcknowledgement(needs, recovery),

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ChannelName } from '../shared/channels/index.ts';
+import { channelSet } from '../shared/channels/index.ts';
 import { QelError } from '../shared/errors.ts';
 import { allEnded } from '../utils/flow.ts';
 import { logFor } from '../utils/rolling-log.ts';
@@ -53,6 +53,9 @@ import { registerWorkstreamHandlers } from './workstream/workstream-handlers.ts'
 
 const log = logFor('ipc');
 
+/** After a restore. */
+const ADMITTED_BEFORE_RESTART = channelSet('app:relaunch', 'db:confirmRestoreNotes');
+
 type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'maps' | 'quit'>;
 
 /** What the process needs to start and stop the host's services. */
@@ -99,7 +102,7 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
   /** Blocks a channel while the workspace is unusable. Sign-in channels pass no `auth`. */
   function assertChannelAccess(channel: string, auth?: IpcAuthContext): void {
     caseDb.assertNotEnding();
-    if (needsRestart && channel !== ('app:relaunch' satisfies ChannelName)) {
+    if (needsRestart && !ADMITTED_BEFORE_RESTART.has(channel)) {
       throw new QelError('QEL_RESTART_REQUIRED', 'A backup was restored. Restart QEL to continue.');
     }
     assertRestoreChannelAccess(dataDir, channel, ownsFileJobRestoreRecovery);

@@ -1,3 +1,4 @@
+import { isRestoreNote } from '../../../src/shared/backup/restore-notes.ts';
 import type { DbRestoreResult } from '../../../src/shared/channels/backup.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import { dropAllDrafts } from '../../page/autosave.ts';
@@ -5,10 +6,19 @@ import type { PageContext } from '../../page/context.ts';
 import { ask } from '../../page/dialogs.ts';
 import { el, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
+import { provide } from '../../page/operations.ts';
 import { allowUnload } from '../../page/refused-edits.ts';
+import { followSession, onSessionEnd } from '../../page/session.ts';
 import { hideDbModal } from '../../page/shared-dialog.ts';
 import { drawNotes } from './notes.ts';
 import { showDbPassphrasePrompt } from './passphrase-prompt.ts';
+
+declare module '../../page/operations.ts' {
+  interface PageOperations {
+    /** Shows an administrator what a restore has to tell, once in each session, and waits until they have read it. */
+    showRestoreNotes(notes: readonly string[]): Promise<void>;
+  }
+}
 
 const IN_PROGRESS = 'A restore is already in progress.';
 /** Lets the notice of success show before the page goes away. */
@@ -20,6 +30,8 @@ let context: Pick<PageContext, 'api' | 'showToast' | 'operations'>;
 let restoreUiInFlight = false;
 /** The operation of the running restore, or of the last one. */
 let runningId = '';
+/** Whether this session has shown what an earlier restore tells. */
+let areNotesShown = false;
 
 export const qelRestoreUi = Object.freeze({
   init(given: typeof context): void {
@@ -30,6 +42,10 @@ export const qelRestoreUi = Object.freeze({
       given.operations.step(operationId, { currentStep: 'Checking and replacing the workspace' });
     });
     onMarkup('data-qel-action', { 'db-restore': dbRestore });
+    provide({ showRestoreNotes });
+    onSessionEnd(() => {
+      areNotesShown = false;
+    });
   },
 });
 
@@ -86,6 +102,7 @@ function askWhatToRestore(): Promise<boolean | null> {
 
 async function runRestoreFlow(restoreAuthDb: boolean): Promise<Outcome> {
   const { api, operations, showToast } = context;
+  const isSameSession = followSession();
   const operationId = operations.begin({
     kind: 'database-restore',
     title: 'Restoring database backup',
@@ -107,7 +124,7 @@ async function runRestoreFlow(restoreAuthDb: boolean): Promise<Outcome> {
       operations.step(operationId, { currentStep: 'Restoring database files', percent: null });
       const answer = await api.dbRestore({ restoreAuthDb, operationId, ...chosen });
       if (answer.ok) {
-        await finishRestore(answer, operationId);
+        await finishRestore(answer, operationId, isSameSession);
         return 'relaunching';
       }
       if (!('error' in answer)) {
@@ -170,11 +187,16 @@ function requestRestorePassphrase(
   });
 }
 
-async function finishRestore(answer: DbRestoreResult, operationId: string): Promise<void> {
-  const { operations, showToast } = context;
+async function finishRestore(
+  answer: DbRestoreResult,
+  operationId: string,
+  isSameSession: () => boolean,
+): Promise<void> {
+  const { api, operations, showToast } = context;
   dropAllDrafts(); // Their ids belong to the restored records now.
   operations.complete(operationId, 'Restore complete. Restarting QEL.');
-  await showNotes(answer);
+  // If the workstation is locked meanwhile, the notes come after the next sign-in of an administrator.
+  if (isSameSession() && (await showNotes(answer))) await api.dbConfirmRestoreNotes().catch(console.error);
   const done = answer.authDbRestored
     ? 'Restore complete - case data and user accounts restored. Restarting app...'
     : 'Restore complete - restarting app...';
@@ -182,22 +204,45 @@ async function finishRestore(answer: DbRestoreResult, operationId: string): Prom
   await relaunch();
 }
 
-/** Shows what someone has to read before the restart; the other sentences report what went well. */
-function showNotes({ warnings, cleanupIncomplete }: DbRestoreResult): Promise<unknown> {
+/** Shows what someone has to read before the restart. Resolves to null if nobody has confirmed it. */
+function showNotes({ warnings, cleanupIncomplete }: DbRestoreResult): Promise<true | null> {
   const notes = warnings.filter(
-    (warning, place) => /^[\w-]+ note: /.test(warning) || (cleanupIncomplete && place === 0),
+    (warning, place) => isRestoreNote(warning) || (cleanupIncomplete && place === 0),
   );
-  const isAllWell = notes.every((note) => /^(Account|Safety) note: /.test(note));
+  const tone = toneOf(notes);
   return ask(
     {
-      title: isAllWell ? 'Restore complete' : 'Restore completed with warnings',
-      tone: isAllWell ? 'success' : 'warning',
+      title: tone === 'success' ? 'Restore complete' : 'Restore completed with warnings',
+      tone,
       body: [drawNotes(notes)],
       confirmLabel: 'Restart QEL',
       dismissible: false,
     },
+    () => true as const,
+  );
+}
+
+const toneOf = (notes: readonly string[]): 'success' | 'warning' =>
+  notes.every((note) => /^(Account|Safety) note: /.test(note)) ? 'success' : 'warning';
+
+async function showRestoreNotes(notes: readonly string[]): Promise<void> {
+  if (areNotesShown) return;
+  areNotesShown = true;
+  const isConfirmed = await ask(
+    {
+      title: 'A backup was restored',
+      tone: toneOf(notes),
+      body: [
+        make('p', {}, 'Every administrator sees this after signing in, until one has confirmed it.'),
+        drawNotes(notes),
+      ],
+      cancelLabel: 'Later',
+      confirmLabel: 'Confirm',
+      restoreFocus: false,
+    },
     () => true,
   );
+  if (isConfirmed) await context.api.dbConfirmRestoreNotes().catch(console.error);
 }
 
 async function relaunch(): Promise<void> {

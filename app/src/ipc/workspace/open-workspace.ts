@@ -10,6 +10,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { getCaseDbEncryptionStatus } from './encryption/case-db-security.ts';
 import { isSqliteCorruptError } from './recovery/corrupt-db-quarantine.ts';
 import type { Provenance } from './recovery/corrupt-db-recovery.ts';
+import { readRestoreNotes } from './recovery/restore-notes.ts';
 
 export type OpeningContext = Pick<
   IpcHandlerContext,
@@ -24,6 +25,12 @@ interface Caller {
 
 /** Opens the workspace for the signed-in user, or returns why it stays closed. */
 export async function openWorkspace(context: OpeningContext, caller: Caller): Promise<BootstrapResult> {
+  const opened = await open(context, caller);
+  const restoreNotes = provenanceOf(caller).role === 'admin' ? readRestoreNotes(context.dataDir) : [];
+  return restoreNotes.length ? { ...opened, restoreNotes } : opened;
+}
+
+async function open(context: OpeningContext, caller: Caller): Promise<BootstrapResult> {
   const { dataDir, caseDb, damagedWorkspace, runBootstrapOnce, settings } = context;
   const by = provenanceOf(caller);
   const pending = await damagedWorkspace.resumePendingCorruptDbRecovery(by);

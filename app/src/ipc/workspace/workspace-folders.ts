@@ -6,6 +6,8 @@ export const CASE_DB = 'qel.sqlite';
 export const AUTH_DB = 'qel-auth.sqlite';
 /** Exists only while the case database is encrypted. */
 export const SECURITY_CONFIG = 'qel-db-security.json';
+/** Exists after a restore, until an administrator has confirmed what it tells. */
+export const RESTORE_NOTES = 'qel-restore-notes.json';
 
 export type JournalKind = 'evidence-import' | 'evidence-remove' | 'evidence-rename' | 'recon-remove';
 

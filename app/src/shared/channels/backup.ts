@@ -150,4 +150,11 @@ export const backupChannels = {
     ifGiven<RestoreRequest>,
     answers<DbRestoreResult | DbRestoreRefusal>(),
   ),
+  /** An administrator has read what the last restore tells, which is then shown to nobody any more. */
+  dbConfirmRestoreNotes: channel(
+    'db:confirmRestoreNotes',
+    'admin',
+    nothing,
+    answers<{ readonly ok: true }>(),
+  ),
 } as const;

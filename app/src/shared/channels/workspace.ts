@@ -68,7 +68,10 @@ export interface RecoveredWorkspace {
   };
 }
 
-export type BootstrapResult = OpenedWorkspace | LockedWorkspace | RecoveredWorkspace;
+export type BootstrapResult = (OpenedWorkspace | LockedWorkspace | RecoveredWorkspace) & {
+  /** What a restore has to tell, as long as no administrator has confirmed it. Only for administrators. */
+  readonly restoreNotes?: readonly string[];
+};
 
 export interface RecoveryAcknowledgement {
   readonly ok: true;

@@ -52,13 +52,15 @@ export async function openBackup(
 
   const { enabled } = backup.security;
   const passphrase = enabled ? given || getRuntimeCaseDbPassphrase() : null;
-  if (enabled && !passphrase) return { reason: 'passphrase_required', dbEncryption: backup.security };
+  const passphraseRequired = { reason: 'passphrase_required', dbEncryption: backup.security } as const;
+  if (enabled && !passphrase) return passphraseRequired;
   assertFileJobAuthority();
   const rebuilt = await rebuild(backup, tempDir, passphrase).catch((error) => {
     if (enabled && codeOf(error) === 'SQLITE_NOTADB') return null;
     throw error;
   });
-  if (!rebuilt) return { reason: 'invalid_passphrase' };
+  // The live database's passphrase was only a guess.
+  if (!rebuilt) return given ? { reason: 'invalid_passphrase' } : passphraseRequired;
   const dbPath = rebuilt.normalizedDb;
   const { formatVersion, meta } = backup;
   await runRestoreFileJob('checkBackupParts', { folder, formatVersion, meta, dbPath, hashesPaths });

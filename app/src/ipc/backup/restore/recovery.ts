@@ -37,6 +37,7 @@ import {
   AUTH_DB,
   CASE_DB,
   listWorkspaceFolders,
+  RESTORE_NOTES,
   SECURITY_CONFIG,
 } from '../../workspace/workspace-folders.ts';
 import { withWorkspaceMaintenance } from '../../workspace/workspace-maintenance-coordinator.ts';
@@ -128,7 +129,7 @@ async function verifyRestoreSafety(
   const folders = listWorkspaceFolders({ dataDir, evidenceRoot: join(dataDir, evidencePath) });
   const databases = restoreAuthDb ? [CASE_DB, AUTH_DB] : [CASE_DB];
   const journals = databases.flatMap((name) => JOURNAL_ENDINGS.map((ending) => name + ending));
-  const files = [...databases, ...journals, SECURITY_CONFIG];
+  const files = [...databases, ...journals, SECURITY_CONFIG, RESTORE_NOTES];
   const names = new Set([...files, ...folders.map(({ safetyName }) => `${safetyName}/`)]);
   const foreign = inventory.find((entry) => {
     const path = String(readRecord(entry).path);

@@ -31,6 +31,7 @@ import {
   writeCaseDbSecurityConfig,
 } from '../../workspace/encryption/security-config.ts';
 import { closeAndLockCaseDb } from '../../workspace/live-case-db.ts';
+import { keepRestoreNotes } from '../../workspace/recovery/restore-notes.ts';
 import {
   clearRestoreRecovery,
   hasPendingRestore,
@@ -50,6 +51,7 @@ import { runWithFileJobRestoreRecovery } from '../restore-authority.ts';
 import type { CheckedBackup } from './open-backup.ts';
 import { beginRestoreRecovery, rollbackPendingRestore } from './recovery.ts';
 import { runRestoreDatabaseJob } from './restore-database-jobs.ts';
+import { describeRestore, type FormerFolder, notesToKeep } from './restore-notes.ts';
 import {
   authDatabaseRemovals,
   databaseRemovals,
@@ -71,29 +73,11 @@ export interface Replacement {
   readonly onAuthDbClosed: () => void;
 }
 
-/** An earlier evidence root, which a restore leaves alone. No restored record names its files. */
-export interface FormerFolder {
-  readonly path: string;
-  readonly fileCount: number;
-}
-
-interface ReplacedWorkspace {
-  /** The safety snapshot, which holds all that was replaced. */
-  readonly snapshot: { readonly folder: string; readonly sizeBytes: number };
-  readonly countWarnings: readonly string[];
-  /** Whether the restored database knows all numbers that the replaced one has given. */
-  readonly hasAllNumbers: boolean;
-  /** The numbers of the cases that would be purged now. */
-  readonly dueCases: readonly string[];
-  /** The case database was encrypted, and the backup isn't. */
-  readonly lostEncryption: boolean;
-  readonly formerFolders: readonly FormerFolder[];
-}
-
+/** Returns what the administrator should know, in whole sentences. */
 export async function replaceWorkspace(
   context: ReplacementContext,
   { requester, backup, restoreAuthDb, onAuthDbClosed }: Replacement,
-): Promise<ReplacedWorkspace> {
+): Promise<readonly string[]> {
   const { dataDir, caseDb, authDb, settings } = context;
   const db = caseDb.ensureDb();
   const keptAccounts = restoreAuthDb
@@ -120,8 +104,8 @@ export async function replaceWorkspace(
     const safetyDir = await takeSafetySnapshot({ ...roots, key, close, restoreAuthDb });
     assertRoomFor(laidOut, dataDir);
     caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
-    const replace = replaceOrRollBack(safetyDir, laidOut);
-    return { ...(await runWithFileJobRestoreRecovery({ dataDir }, replace)), hasAllNumbers };
+    const replace = replaceOrRollBack(safetyDir, laidOut, hasAllNumbers);
+    return await runWithFileJobRestoreRecovery({ dataDir }, replace);
   } finally {
     await removeSharedSnapshots(dataDir);
   }
@@ -138,8 +122,8 @@ export async function replaceWorkspace(
     authDb.closeAuthDb({ keepSessions: true });
   }
 
-  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[]) {
-    return async (declare: (record: RestoreRecord) => void) => {
+  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[], hasAllNumbers: boolean) {
+    return async (declare: (record: RestoreRecord) => void): Promise<readonly string[]> => {
       try {
         const { record, snapshotBytes } = await beginRestoreRecovery({
           ...roots,
@@ -178,15 +162,21 @@ export async function replaceWorkspace(
         }
         // The restored user database may not know the administrator who asked.
         if (!isAuthDbClosed) assertFileJobAuthority();
+        const told = describeRestore({
+          countWarnings,
+          hasAllNumbers,
+          lostEncryption: wasEncrypted && !backup.security.enabled,
+          hasOtherPassphrase: passphrase !== null && passphrase !== key,
+          dueCases,
+          formerFolders,
+          hasAuthDb: backup.hasAuthDb,
+          restoreAuthDb,
+          snapshot: { folder: safetyDir, sizeBytes: snapshotBytes },
+        });
+        await keepRestoreNotes(dataDir, notesToKeep(told));
         await keepSafetySnapshot(safetyDir);
         await clearRestoreRecovery(dataDir, record);
-        return {
-          snapshot: { folder: safetyDir, sizeBytes: snapshotBytes },
-          countWarnings,
-          dueCases,
-          lostEncryption: wasEncrypted && !backup.security.enabled,
-          formerFolders,
-        };
+        return told;
       } catch (error) {
         if (hasPendingRestore(dataDir)) {
           await runWithFileJobMaintenanceRecovery(async () => {

@@ -1,6 +1,5 @@
 import { tmpdir } from 'node:os';
 import { basename } from 'node:path';
-import { PURGE_PAUSE_DAYS } from '../../../shared/cases/retention-sweep.ts';
 import {
   backupChannels,
   type DbRestoreRefusal,
@@ -10,7 +9,6 @@ import {
 import { codeOf, messageOf } from '../../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../../shared/refresh-hints.ts';
-import { countOf, fmtBytes, listNames } from '../../../shared/text.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { type PickedPath, revalidateFileJobAuthority } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -22,6 +20,7 @@ import {
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import { resolveDialogOwnerWindow } from '../../outputs/dialog-owner.ts';
 import { createWorkFolder } from '../../workspace/recovery/leftover-folders.ts';
+import { confirmRestoreNotes } from '../../workspace/recovery/restore-notes.ts';
 import { refuseDuringBackup } from '../../workspace/running-backup.ts';
 import {
   assertAloneInWorkspace,
@@ -30,13 +29,8 @@ import {
 import { lockIfSignedOut } from '../lock-if-signed-out.ts';
 import { type ChosenBackup, openBackup } from './open-backup.ts';
 import { WORK_FOLDER_PREFIX } from './recovery.ts';
-import {
-  type FormerFolder,
-  type Replacement,
-  type ReplacementContext,
-  replaceWorkspace,
-} from './replace-workspace.ts';
-import { removeLive, removeOldSnapshots, SNAPSHOT_DAYS } from './safety-snapshot.ts';
+import { type Replacement, type ReplacementContext, replaceWorkspace } from './replace-workspace.ts';
+import { removeLive, removeOldSnapshots } from './safety-snapshot.ts';
 
 type Context = ReplacementContext &
   Pick<IpcHandlerContext, 'attach' | 'shell' | 'quit' | 'refuseUntilRestart' | 'runBootstrapOnce'>;
@@ -70,6 +64,10 @@ export function registerDbRestoreHandler(context: Context): void {
       } finally {
         isRunning = false;
       }
+    },
+    'db:confirmRestoreNotes': () => {
+      confirmRestoreNotes(context.dataDir);
+      return { ok: true };
     },
   });
 }
@@ -155,8 +153,7 @@ async function replaceAndReopen(
   replacement: Omit<Replacement, 'restoreAuthDb'>,
 ): Promise<DbRestoreResult> {
   const { requester, backup } = replacement;
-  const replaced = await replaceWorkspace(context, { ...replacement, restoreAuthDb });
-  const { snapshot, countWarnings, hasAllNumbers, dueCases, lostEncryption, formerFolders } = replaced;
+  const notes = await replaceWorkspace(context, { ...replacement, restoreAuthDb });
   const restoredCaseCount = await reopen(context);
   const confirmed = restoreAuthDb ? { actor: requester } : await confirmAuthority();
   context.refuseUntilRestart(); // Before the maintenance lock is released, which has refused all others so far.
@@ -183,40 +180,13 @@ async function replaceAndReopen(
     warnings: [
       ...(confirmed ? [] : [UNCONFIRMED]),
       `Restore checks passed: ${sourceCounts.cases} cases, ${sourceCounts.evidence} evidence records.`,
-      ...countWarnings.map((note) => `Row-count note: ${note}`),
-      ...(hasAllNumbers ? [] : [NUMBERS_LOST]),
-      ...(lostEncryption ? [ENCRYPTION_LOST] : []),
-      ...(dueCases.length ? [purgeNote(dueCases)] : []),
-      ...(formerFolders.length ? [formerFoldersNote(formerFolders)] : []),
-      ...(hasAuthDb ? [restoreAuthDb ? ACCOUNTS_RESTORED : ACCOUNTS_LEFT_OUT] : []),
-      ...(restoreAuthDb ? [SIGN_IN_NOTE] : []),
-      `Safety note: The replaced workspace (${fmtBytes(snapshot.sizeBytes)}) is kept in ${snapshot.folder}. The first restore after ${SNAPSHOT_DAYS} days deletes it.`,
+      ...notes,
     ],
   };
 }
 
 const UNCONFIRMED =
   'The restore was committed. Its safety snapshot was retained because final authorization could not be confirmed. Reopen QEL before continuing.';
-const ENCRYPTION_LOST =
-  'Encryption note: The backup was not encrypted, so the case database is no longer encrypted. After the restart, enable encryption again in the Database settings.';
-const NUMBERS_LOST =
-  'Number note: The replaced database is damaged, so some numbers that were given after the backup are not known. Before anyone creates a case, enter the next free number under Settings, Case Numbering. Compare new EV numbers with the labels of exhibits that were taken in since the backup.';
-const ACCOUNTS_RESTORED =
-  'User accounts and roles were restored from qel-auth.sqlite. QEL will restart so the restored accounts take effect.';
-const SIGN_IN_NOTE =
-  'Account note: After the restart, sign in with a user name and password from the backup. The accounts that were on this computer no longer work.';
-const ACCOUNTS_LEFT_OUT =
-  'This backup included user account data, but it was not restored because the restore-auth option was left off.';
-
-function purgeNote(dueCases: readonly string[]): string {
-  const are = dueCases.length === 1 ? 'is past its purge date' : 'are past their purge dates';
-  return `Purge note: ${countOf(dueCases.length, 'archived case')} ${are}: ${listNames(dueCases)}. Automatic purging is paused for ${PURGE_PAUSE_DAYS} days; give the cases that must stay another status before then.`;
-}
-
-const formerFoldersNote = (folders: readonly FormerFolder[]): string =>
-  `Evidence note: Former evidence folders keep their files, which the restored records don't use: ${listNames(
-    folders.map(({ path, fileCount }) => `${path} (${countOf(fileCount, 'file')})`),
-  )}. Each case's part goes when the case is purged.`;
 
 /** Opens the restored workspace and counts its cases. Returns null if only the next start can open it. */
 async function reopen({ caseDb, runBootstrapOnce }: Context): Promise<number | null> {

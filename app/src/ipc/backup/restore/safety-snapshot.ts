@@ -19,12 +19,13 @@ import {
   writeJsonAtomicallyAsync,
 } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
-import { getCaseDbSecurityFilePath } from '../../workspace/encryption/security-config.ts';
 import { hasPendingRestore, SAFETY_GROUP } from '../../workspace/recovery/restore-recovery.ts';
 import {
   AUTH_DB,
   CASE_DB,
   listWorkspaceFolders,
+  RESTORE_NOTES,
+  SECURITY_CONFIG,
   type WorkspaceFolder,
   type WorkspaceRoots,
 } from '../../workspace/workspace-folders.ts';
@@ -77,11 +78,7 @@ export async function takeSafetySnapshot({
     }
   }
   await copyDatabase(CASE_DB, key);
-  const security = getCaseDbSecurityFilePath(dataDir);
-  if (existsSync(security)) {
-    const copy = getCaseDbSecurityFilePath(safetyDir);
-    await copyFileStrict(security, copy, 'Database security metadata safety snapshot');
-  }
+  await copyRecords(dataDir, safetyDir, 'safety snapshot');
   for (const folder of listWorkspaceFolders(roots)) {
     if (!existsSync(folder.path)) continue;
     await copyDirectoryStrict(
@@ -110,10 +107,7 @@ export async function restoreSafetySnapshot(
   await markAsShared(safetyDir);
   await removeLive(databaseRemovals(dataDir));
   await copyDatabaseFiles(join(safetyDir, CASE_DB), join(dataDir, CASE_DB), 'Database safety snapshot');
-  const security = getCaseDbSecurityFilePath(safetyDir);
-  if (existsSync(security)) {
-    await copyFileStrict(security, getCaseDbSecurityFilePath(dataDir), 'Database security metadata');
-  }
+  await copyRecords(safetyDir, dataDir);
   if (restoreAuthDb) {
     await removeLive(authDatabaseRemovals(dataDir));
     await copyDatabaseFiles(
@@ -130,6 +124,19 @@ export async function restoreSafetySnapshot(
     const isCovered = folders.some(({ path }) => isInside(path, folder.path));
     if (isCovered || !existsSync(source)) continue;
     await copyDirectoryStrict(source, folder.path, folder.safetyLabel, copierOf(folder));
+  }
+}
+
+/** The small files beside the case database that tell about it. */
+const RECORDS = {
+  [SECURITY_CONFIG]: 'Database security metadata',
+  [RESTORE_NOTES]: 'Notes about a restore',
+} as const;
+
+async function copyRecords(from: string, to: string, what = ''): Promise<void> {
+  for (const [name, label] of Object.entries(RECORDS)) {
+    if (existsSync(join(from, name)))
+      await copyFileStrict(join(from, name), join(to, name), `${label} ${what}`.trim());
   }
 }
 
@@ -161,7 +168,7 @@ export const databaseRemovals = (dataDir: string): readonly StrictRemoval[] => [
   // Left by a crash, it would be rolled back into the restored database.
   { path: join(dataDir, `${CASE_DB}-journal`), label: 'Live database journal' },
   { path: join(dataDir, CASE_DB), label: 'Live database' },
-  { path: getCaseDbSecurityFilePath(dataDir), label: 'Database security metadata' },
+  ...Object.entries(RECORDS).map(([name, label]) => ({ path: join(dataDir, name), label })),
 ];
 
 export const authDatabaseRemovals = (dataDir: string): readonly StrictRemoval[] => [

@@ -9,7 +9,7 @@ import {
   getCaseDbSecurityFilePath,
   getCaseDbSecurityIntentPath,
 } from '../encryption/case-db-security.ts';
-import { CASE_DB, listWorkspaceFolders, type WorkspaceRoots } from '../workspace-folders.ts';
+import { CASE_DB, listWorkspaceFolders, RESTORE_NOTES, type WorkspaceRoots } from '../workspace-folders.ts';
 
 /** A file or folder that a reset removes if it exists. */
 export interface WorkspaceResetEntry {
@@ -46,6 +46,7 @@ export function buildWorkspaceResetManifest(roots: WorkspaceRoots): WorkspaceRes
     // Left by an interrupted change of the encryption. Without it the old database could not be put back whole.
     file('case database rollback journal', `${dbPath}-journal`),
     file('case database security metadata', getCaseDbSecurityFilePath(dataDir)),
+    file('notes about a restore', join(dataDir, RESTORE_NOTES)),
     file('case database security recovery intent', getCaseDbSecurityIntentPath(dataDir)),
     ...deviceUnlock('', getCaseDbDeviceUnlockStatus().storageDir),
     ...deviceUnlock('legacy ', legacy),
