@@ -3,13 +3,22 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { forEachStep } from '../kill-at-change.ts';
-import { copyOf, dataDirOf, run, startAgain, stateOf, template, zipPath } from './interrupted-restore.ts';
+import {
+  copyOf,
+  damagedTemplate,
+  dataDirOf,
+  run,
+  startAgain,
+  stateOf,
+  template,
+  zipPath,
+} from './interrupted-restore.ts';
 
 test('a restore killed at any step leaves the old workspace or the new one to the next start', async (t) => {
   const ends = new Set<string | undefined>();
   let halfway = '';
   await forEachStep(async (change) => {
-    const home = copyOf(template);
+    const home = copyOf(change % 2 ? template : damagedTemplate);
     const outcome = await run(home, zipPath, 'kill', change);
     if (!halfway && !existsSync(join(dataDirOf(home), 'qel.sqlite'))) halfway = copyOf(home);
     await startAgain(home);

@@ -9,6 +9,7 @@ import { pathToFileURL } from 'node:url';
 import { buildProgram } from '../build-program.ts';
 import { backdateLock } from '../kill-at-change.ts';
 import { newFolder } from '../open-app.ts';
+import { damageDatabase } from './damage-database.ts';
 import type { Fault } from './fault-in-any-thread.ts';
 import { backUp, fillWorkspace, openRestoreHost, writeFile } from './restore-host.ts';
 import { readWorkspace } from './workspace-state.ts';
@@ -16,6 +17,8 @@ import { readWorkspace } from './workspace-state.ts';
 let [preload, program] = ['', ''];
 /** A user's folder with the old workspace, and the backup of the new one. */
 export let [template, zipPath] = ['', ''];
+/** The same, with a database that can only be kept as it is. */
+export let damagedTemplate = '';
 const states = new Map<string, 'old' | 'new'>();
 
 export const dataDirOf = (home: string) => join(home, 'Kestrune', 'qel-data');
@@ -44,6 +47,8 @@ before(async () => {
   await live.ask('evidence:add', { caseId });
   writeFile(join(live.dataDir, 'exports', 'old.csv'), 'old');
   await live.close();
+  damagedTemplate = copyOf(template);
+  damageDatabase(join(dataDirOf(damagedTemplate), 'qel.sqlite'), { of: 'sqlite_sequence' });
   states.set(contentOf(source), 'new').set(contentOf(template), 'old');
   const bundle = basename(process.argv[1] ?? '', '.test.js'); // Several run at once.
   preload = await buildProgram(`${bundle}-fault`, "import './tests/backup/fault-in-any-thread.ts';");

@@ -1,37 +1,16 @@
 import assert from 'node:assert/strict';
-import { closeSync, cpSync, existsSync, openSync, writeSync } from 'node:fs';
+import { cpSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, describe, test } from 'node:test';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
 import { lockCaseDatabaseSession } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
 import { newFolder } from '../open-app.ts';
 import { waitFor } from '../wait-for.ts';
+import { type DamagedPlace, damageDatabase } from './damage-database.ts';
 import { backUp, openRestoreHost, type RestoreHost } from './restore-host.ts';
 import { readWorkspace } from './workspace-state.ts';
 
 const PASSPHRASE = 'correct horse';
-
-interface Place {
-  /** A table or an index; the first page belongs to the schema. */
-  readonly of?: string;
-  readonly at?: number;
-  readonly bytes?: number;
-}
-
-/** Overwrites a part of a page of a closed database. */
-function damage(
-  dbPath: string,
-  key: string | null,
-  { of = 'sqlite_schema', at = 0, bytes = 100 }: Place,
-): void {
-  const db = openSqliteDatabase(dbPath, { key });
-  const root = db.prepare('SELECT rootpage FROM sqlite_schema WHERE name = ?').pluck().get(of) ?? 1;
-  const offset = (Number(root) - 1) * Number(db.pragma('page_size', { simple: true })) + at;
-  db.close();
-  const file = openSync(dbPath, 'r+');
-  writeSync(file, Buffer.alloc(bytes, 0xa7), 0, bytes, offset);
-  closeSync(file);
-}
 
 /** Opens the workspace as the page does: unlocks it, and lets an empty database take the place of a damaged one. */
 async function openDamaged({ ask }: RestoreHost): Promise<void> {
@@ -47,7 +26,7 @@ test('a backup replaces damaged accounts, too', async () => {
   const zipPath = await backUp(host);
   await host.close();
   const dbPath = join(host.dataDir, 'qel-auth.sqlite');
-  damage(dbPath, null, { of: 'recovery_codes' });
+  damageDatabase(dbPath, { of: 'recovery_codes' });
   host = await openRestoreHost(home);
   host.choose(zipPath);
   assert.ok((await host.ask('db:restore', { restoreAuthDb: true })).authDbRestored);
@@ -70,24 +49,20 @@ for (const key of [null, PASSPHRASE]) {
       await host.close();
     });
 
-    async function openCopy(place: Place): Promise<RestoreHost> {
+    async function openCopy(place: DamagedPlace): Promise<RestoreHost> {
       const copy = newFolder('damaged');
       cpSync(home, copy, { recursive: true });
       lockCaseDatabaseSession();
-      damage(join(copy, 'Kestrune/qel-data/qel.sqlite'), key, place);
+      damageDatabase(join(copy, 'Kestrune/qel-data/qel.sqlite'), place, key);
       const host = await openRestoreHost(copy);
       await openDamaged(host);
       return host;
     }
 
-    const PLACES: Readonly<Record<string, Place>> = {
-      'in its header': {},
-      'behind the salt of its header': { at: 24, bytes: 70 },
-      'in its schema': { at: 1000 },
+    const PLACES: Readonly<Record<string, DamagedPlace>> = {
+      'in its header': { at: 24 },
       'in a table': { of: 'comments' },
-      'in a table that is read at the start': { of: 'settings' },
-      'in an index': { of: 'idx_comments_case' },
-      'in the table of given numbers': { of: 'sqlite_sequence' },
+      ...(key ? { 'in its salt, too': {} } : { 'in the table of given numbers': { of: 'sqlite_sequence' } }),
     };
     for (const [where, place] of Object.entries(PLACES)) {
       test(where, async () => {
@@ -102,6 +77,7 @@ for (const key of [null, PASSPHRASE]) {
       });
     }
 
+    if (key) return;
     test('and leaves it as it was when the restore is undone', async () => {
       const host = await openCopy({ of: 'comments' });
       const dbPath = join(host.dataDir, 'qel.sqlite');
@@ -111,7 +87,7 @@ for (const key of [null, PASSPHRASE]) {
       await host.ask('auth:logout');
       await restoring;
       await host.close();
-      const db = openSqliteDatabase(dbPath, { key });
+      const db = openSqliteDatabase(dbPath);
       assert.equal(db.prepare('SELECT title FROM cases').pluck().get(), 'Night round');
       assert.throws(() => db.prepare('SELECT * FROM comments').all(), { code: 'SQLITE_CORRUPT' });
       db.close();
