@@ -66,7 +66,7 @@ export function makeWorkspace(dataDir: string, more = ''): void {
       ('a2', 1, 'w1', 2, 'a1', '{}', 'p', '${HASH}', 9, 'me', 't');
     INSERT INTO case_map_plan_revisions
       SELECT 'r' || n, 'p', 1, 'w1', n, iif(n = 1, NULL, 'r1'), 'Plan', 'plan.png', '${FILES.plan}', '${HASH}',
-        9, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't'
+        9, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't', NULL
       FROM (SELECT 1 AS n UNION SELECT 2);
     INSERT INTO case_map_workspace_state (workspace_id, case_id, is_locked, current_artifact_id, active_plan_revision_id)
       VALUES ('w1', 1, 1, 'a2', 'r2'), ('w2', 2, 0, NULL, NULL);
