@@ -81,7 +81,9 @@ export function showEvidenceNote(box: HTMLTextAreaElement, item: EvidenceItem | 
   const draft = item && autosave.draftOf(item.id);
   if (item && !draft) storedNotes.set(item.id, item.note);
   const note = draft?.note ?? item?.note ?? '';
-  if (box.value !== note) box.value = note;
+  if (shownId === item?.id)
+    replaceText(box, note); // A colleague's words leave the caret in place.
+  else box.value = note;
   showOutcome(box);
 }
 

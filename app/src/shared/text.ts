@@ -124,3 +124,10 @@ export function takeFitting(
   });
   return end < 0 ? texts : texts.slice(0, end);
 }
+
+/** Where the part occurs in the text, as near to the place as possible; -1 if nowhere. */
+export function nearestIndexOf(text: string, part: string, place: number): number {
+  const [before, after] = [text.lastIndexOf(part, place), text.indexOf(part, place)];
+  if (before < 0 || after < 0) return Math.max(before, after);
+  return place - before <= after - place ? before : after;
+}

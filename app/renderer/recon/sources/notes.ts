@@ -78,9 +78,12 @@ function showMerged(sessionId: number, sent: string, stored: string): void {
 function draw(): void {
   const { session } = recon;
   const field = box();
+  const isSame = field.dataset.sessionId === String(session?.id);
   field.dataset.sessionId = String(session?.id ?? '');
   const draft = session && autosave.draftOf(session.id);
   if (session && draft === undefined) storedNotes.set(session.id, session.notes);
   const notes = draft ?? session?.notes ?? '';
-  if (field.value !== notes) field.value = notes;
+  if (isSame)
+    replaceText(field, notes); // A colleague's words leave the caret in place.
+  else field.value = notes;
 }
