@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { noteOthersChange } from '../evidence/stored-items.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { passTime } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
@@ -10,10 +11,13 @@ declare const qelApi: QelApi;
 
 test('the details of a case', async (t) => {
   const { environment, lock } = lockableWorkstation();
-  const { page, user, process: host } = await openSignedIn(t, { role: 'investigator', environment });
+  const app = await openSignedIn(t, { role: 'investigator', environment });
+  const { page, user, process: host, workspace } = app;
   const { burglary } = await addSampleCases(page);
-  const change = (patch: Parameters<QelApi['caseUpdate']>[1]) =>
-    page.evaluate((id, given) => qelApi.caseUpdate(id, given), burglary, patch);
+  const change = async (patch: Parameters<QelApi['caseUpdate']>[1]) => {
+    await page.evaluate((id, given) => qelApi.caseUpdate(id, given), burglary, patch);
+    noteOthersChange(workspace, burglary);
+  };
   const details = () =>
     page.evaluate(async (id) => {
       const { title, description, locationCode, type, priority, classificationCode } =

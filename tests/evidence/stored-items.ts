@@ -29,10 +29,19 @@ export function folderOfCase(workspace: string, caseId: number): string {
   return buildManagedCaseDirectory(join(workspace, 'qel-data', 'evidence'), caseNo ?? '');
 }
 
+/** Makes an open page load the case again, as after another user's change. */
+export function noteOthersChange(workspace: string, caseId: number): void {
+  const row = { now: new Date().toISOString(), caseId };
+  const sql = `INSERT INTO logs (ts, level, category, case_id, actor, message)
+    VALUES (:now, 'Info', 'File', :caseId, 'ben', 'Files changed')`;
+  inDatabase(workspace, (db) => db.prepare(sql).run(row));
+}
+
 /** Puts items into a case without an import, which is much faster and allows any state. Returns their ids. */
 export function storeItems(workspace: string, caseId: number, items: readonly StoredItem[]): number[] {
   const folder = folderOfCase(workspace, caseId);
   mkdirSync(folder, { recursive: true });
+  noteOthersChange(workspace, caseId);
   return inDatabase(workspace, (db) =>
     items.map(({ content, note, ...given }) => {
       const storedName = given.stored_name ?? `HO_${given.original_name}`;

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { inDatabase } from '../evidence/stored-items.ts';
+import { inDatabase, noteOthersChange } from '../evidence/stored-items.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { readPdfPages } from '../reports/printed-pdf.ts';
 import { newestToast, press } from '../settings/open-settings.ts';
@@ -46,6 +46,7 @@ test('an investigator follows a phone into other cases, links two people, and ta
   await press(page, '#nav-graph');
   // Another user's change comes by itself.
   await page.evaluate((id) => qelApi.casePersonAdd(id, { firstName: 'Saga' }), here);
+  noteOthersChange(workspace, here);
   await passTime(page, 5000);
   await settled(page);
   await findNode(page, 'Saga');

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { noteOthersChange } from '../evidence/stored-items.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { fill, newestToast, textsOf } from '../settings/open-settings.ts';
 import { openForTwo } from '../signed-in.ts';
@@ -29,7 +30,7 @@ const isLocked = (page: Page) =>
 test('two people draw one map, and nobody locks or deletes what they did not see', async (t) => {
   const plan = join(newFolder('plan'), 'roof.png');
   writeFileSync(plan, pngOf(400, 300));
-  const { page, colleague } = await openForTwo(t, { dialogs: [[plan]] });
+  const { page, colleague, workspace } = await openForTwo(t, { dialogs: [[plan]] });
   await page.evaluate(() => qelApi.caseCreate({ autoCaseNumber: true, title: 'Warehouse burglary' }));
   const { id: door } = await add(page, { label: 'Door', note: 'Forced' });
   for (const selector of ['#nav-cases', '#allcases-tbody [data-case-id]', '#nav-maps']) {
@@ -112,6 +113,7 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     const activePlan = () =>
       colleague.evaluate(async () => (await qelApi.caseGetBundle(1))?.mapState.activePlan ?? null);
     await page.evaluate((plan) => qelApi.caseMapPlansImport(1, plan), PLACEMENT);
+    noteOthersChange(workspace, 1);
     await passTime(page, 5000);
     await click(page, '#maps-plan-menu');
     await fill(page, { '#maps-plan-min-zoom-input': '5' });
@@ -145,6 +147,7 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     assert.equal(await focusedId(), 'maps-workspace-add');
     const workspaceId = await page.$eval('#maps-workspace-select', (map) => (map as HTMLSelectElement).value);
     const { id } = await add(page, { workspaceId, label: 'Lamp' });
+    noteOthersChange(workspace, 1);
     await passTime(page, 5000);
     await click(page, '#maps-item-list .list-row');
     await page.keyboard.press('Escape');

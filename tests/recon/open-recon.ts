@@ -38,6 +38,8 @@ export async function openRecon(
     openWorkspace({
       'cases:list': () => db.listCases(),
       'case:getNewestLogId': ({ caseId }) => db.getNewestLogId(Number(caseId)),
+      'case:getOthersChanges': ({ caseId, ...wanted }) =>
+        db.getOthersChanges(Number(caseId), { actor: ADMIN.username, sinceLogId: 0, ...wanted }),
       'case:getBundle': ({ caseId }) => db.getCaseBundle(Number(caseId)),
       'caseEntityPhoto:get': () => ({ dataUri: '' }),
       ...Object.fromEntries(answers),

@@ -4,10 +4,13 @@ import { followCase, loadActiveCaseBundle, onCaseLoaded } from './open-case.ts';
 const PAUSE = 5000;
 /** A colleague's import changes the case all the time. The page then loads it for a tenth of the time at most. */
 const PAUSE_PER_LOAD = 10;
+const LONGEST_PAUSE = 60_000;
 
 let context: Pick<PageContext, 'api' | 'state'>;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let loadTook = 0;
+/** Up to which audit row others have changed nothing since the load whose newest row is `loaded`. */
+let looked = { loaded: 0, upTo: 0 };
 
 /** Loads the open case again once another user has changed it, so that nobody decides on what isn't so any more. */
 export const qelCaseWatch = Object.freeze({
@@ -19,7 +22,7 @@ export const qelCaseWatch = Object.freeze({
 });
 
 function lookLater(): void {
-  timer ??= setTimeout(look, Math.max(PAUSE, loadTook * PAUSE_PER_LOAD));
+  timer ??= setTimeout(look, Math.min(Math.max(PAUSE, loadTook * PAUSE_PER_LOAD), LONGEST_PAUSE));
 }
 
 async function look(): Promise<void> {
@@ -29,12 +32,17 @@ async function look(): Promise<void> {
   if (!bundle || document.hidden) return; // Continues when a case is loaded, and when the page is shown again.
   const isCurrent = followCase();
   try {
-    const newestLogId = await context.api.caseGetNewestLogId(bundle.case.id);
-    if (isCurrent() && newestLogId !== context.state.bundle?.newestLogId) {
+    const loaded = bundle.newestLogId;
+    const { changes, newestLogId } = await context.api.caseGetOthersChanges(bundle.case.id, {
+      sinceLogId: looked.loaded === loaded ? looked.upTo : loaded,
+      limit: 1,
+    });
+    if (!isCurrent()) return;
+    if (changes.length) {
       const start = performance.now();
       await loadActiveCaseBundle();
       loadTook = performance.now() - start;
-    }
+    } else looked = { loaded, upTo: newestLogId };
   } catch (error) {
     console.error("Other users' changes could not be looked for.", error);
   }

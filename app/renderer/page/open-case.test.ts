@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
-import { beforeEach, test } from 'node:test';
+import { beforeEach, mock, test } from 'node:test';
+import type { ChangesWanted } from '../../src/shared/cases/case-bundle.ts';
 import type { QelApi } from '../../src/shared/channels/bridge.ts';
 import { QelError } from '../../src/shared/errors.ts';
 import { mutationResult } from '../../src/shared/mutation-result.ts';
+import { qelCaseWatch } from './case-watch.ts';
 import {
   chooseMapWorkspace,
   followCase,
@@ -17,7 +19,8 @@ import { onSettleEdits } from './pending-edits.ts';
 import { createPageState } from './state.ts';
 import { qelWorkspaceState } from './workspace.ts';
 
-Object.assign(globalThis, { document: { activeElement: null } });
+const document = { activeElement: null, querySelector: () => null, addEventListener() {} };
+Object.assign(globalThis, { document, getSelection: () => null });
 
 interface BundleRequest {
   readonly caseId: number;
@@ -31,6 +34,10 @@ let activeOnHost: number | null = null;
 let canSave = true;
 /** Null while the database changes all the time. */
 let stamp: string | null = null;
+/** The case's audit rows: whether somebody else has written each. Ids count from 1. */
+const log = [false];
+/** For each question about others' changes: after which row, and how many rows the host has looked at. */
+const asked: (readonly [since: number, rows: number])[] = [];
 
 const state = createPageState();
 const api = {
@@ -51,11 +58,21 @@ const api = {
         mapSheet,
         answer: (title) =>
           resolve(
-            title && { case: { id: caseId, title }, mapWorkspace: { id: 'sheet' }, tasks: [{ id: 1 }] },
+            title && {
+              case: { id: caseId, title },
+              mapWorkspace: { id: 'sheet' },
+              tasks: [{ id: 1 }],
+              newestLogId: log.length,
+            },
           ),
         refuse: (code = 'BUSY') => reject(new QelError(code, 'Refused')),
       });
     }),
+  async caseGetOthersChanges(_caseId: number, { sinceLogId }: ChangesWanted) {
+    const rows = log.slice(sinceLogId);
+    asked.push([sinceLogId, rows.length]);
+    return { newestLogId: log.length, changes: rows.filter(Boolean) };
+  },
 } as unknown as QelApi;
 
 const context = { api, state, showToast() {} };
@@ -206,4 +223,30 @@ test('a case that someone has purged is open no longer', async () => {
   (await nextRequest()).answer(null);
   assert.equal(await load, null);
   assert.deepEqual([state.activeCaseId, state.bundle], [null, null]);
+});
+
+test("the case is loaded again only after others' changes, and no audit row is looked at twice", async (t) => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  t.after(() => mock.timers.reset());
+  qelCaseWatch.init(context);
+  await open(1);
+  async function isLoadedAfter(...rows: readonly boolean[]): Promise<boolean> {
+    log.push(...rows);
+    mock.timers.tick(5000);
+    for (let turns = 0; turns < 20; turns += 1) await null;
+    const [request] = requests.splice(0);
+    request?.answer('Case 1');
+    for (let turns = 0; turns < 20; turns += 1) await null;
+    return request !== undefined;
+  }
+  assert.equal(await isLoadedAfter(false, false), false);
+  assert.equal(await isLoadedAfter(false), false);
+  assert.equal(await isLoadedAfter(false, true, false), true);
+  assert.equal(await isLoadedAfter(), false);
+  assert.deepEqual(asked, [
+    [1, 2],
+    [3, 1],
+    [4, 3],
+    [7, 0],
+  ]);
 });

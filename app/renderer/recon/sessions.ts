@@ -32,6 +32,8 @@ let shownCaseId: number | null = null;
 let isListed = false;
 /** The newest row of the case's history whose change the shown reconstruction has. */
 let knownLogId = 0;
+/** The session that the user is deleting. */
+let deletingId = 0;
 
 const titleOf = ({ title }: ReconSession): string => title.trim() || 'Untitled';
 
@@ -122,19 +124,21 @@ async function showSession(sessionId: number): Promise<void> {
 }
 
 /** The page loads an open case again when another user has changed it; this does the same for the reconstruction. */
-async function hearOfColleagues({ case: { id }, logs, newestLogId }: CaseBundle): Promise<void> {
+async function hearOfColleagues({ case: { id }, newestLogId }: CaseBundle): Promise<void> {
   const { session } = recon;
-  if (getCurrentView() !== 'recon' || session?.caseId !== id) return;
-  const changes = logs.filter((row) => row.id > knownLogId && row.message?.startsWith(RECON_CHANGE));
-  knownLogId = Math.max(knownLogId, newestLogId);
-  if (!changes.length) return;
-  const eventIds = changes.flatMap(({ meta_json }) => {
-    const { sessionId, eventId } = readRecord(JSON.parse(meta_json ?? '{}'));
-    return sessionId === session.id && typeof eventId === 'number' ? [eventId] : [];
-  });
+  if (getCurrentView() !== 'recon' || session?.caseId !== id || newestLogId <= knownLogId) return;
   try {
+    const wanted = { sinceLogId: knownLogId, startingWith: RECON_CHANGE };
+    const { changes, ...answer } = await context.api.caseGetOthersChanges(id, wanted);
+    knownLogId = Math.max(knownLogId, answer.newestLogId);
+    if (!changes.length) return;
+    const eventIds = changes.flatMap(({ meta_json }) => {
+      const { sessionId, eventId } = readRecord(JSON.parse(meta_json ?? '{}'));
+      return sessionId === session.id && typeof eventId === 'number' ? [eventId] : [];
+    });
     await listSessions();
     if ((await showColleaguesChanges([...new Set(eventIds)])) !== 'deleted') return;
+    if (deletingId === session.id) return;
     tellDeleted(session);
     await replaceSession(session.id);
   } catch (error) {
@@ -201,6 +205,7 @@ async function deleteSession(sessionId: number): Promise<void> {
     const detail = [titleOf(session), originalsOf(sources.length, clips.length)].join('\n');
     if (!(await confirmIrreversible(question, detail, 'Delete'))) return;
     endBusy = showBusy('Deleting reconstruction...', titleOf(session));
+    deletingId = sessionId;
     const { cleanupWarning } = await api.reconSessionDelete(sessionId, sessionContent(sources, clips));
     if (cleanupWarning) showToast(cleanupWarning, 'warning', 8000);
     await replaceSession(sessionId);
@@ -208,6 +213,7 @@ async function deleteSession(sessionId: number): Promise<void> {
     showToast(formatActionError('Deleting the reconstruction', error), 'error', 7000);
     drawRecon(); // The host has emptied the players.
   } finally {
+    deletingId = 0;
     endBusy();
   }
 }
@@ -233,10 +239,14 @@ function endEditing(title: HTMLElement, event: KeyboardEvent): void {
 
 async function rename(field: HTMLElement): Promise<void> {
   const title = field.textContent.trim();
-  if (titled && title && title !== titleOf(titled)) {
+  const before = titled;
+  if (before && title && title !== titleOf(before)) {
+    const sent = { ...before, title };
+    titled = sent; // What is typed meanwhile follows this title.
     try {
-      await storeInSession(titled.id, { title }, { title: titled.title });
+      await storeInSession(before.id, { title }, { title: before.title });
     } catch (error) {
+      if (titled === sent) titled = before;
       const message = `Could not rename the reconstruction: ${hostMessageOf(error)}`;
       context.showToast(message, 'error', 5000);
     }

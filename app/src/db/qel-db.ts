@@ -95,6 +95,8 @@ type SharedOperations = Pick<
   CaseUnit,
   | 'assertCaseMutable'
   | 'getNewestLogId'
+  | 'getOthersChanges'
+  | 'ownLogRows'
   | 'changedMeanwhile'
   | 'runTransaction'
   | 'runImmediateTransaction'
@@ -129,7 +131,8 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
   const db = openDatabase(dbPath);
   try {
     const { unit, packageVersions } = prepareCaseDatabase(db);
-    const { assertCaseMutable, getNewestLogId, changedMeanwhile, addLog, addLogOnce } = unit;
+    const { assertCaseMutable, changedMeanwhile, addLog, addLogOnce } = unit;
+    const { getNewestLogId, getOthersChanges, ownLogRows } = unit;
     const { runTransaction, runImmediateTransaction, runDurableTransaction, unaudited } = unit;
     const transactions = { runTransaction, runImmediateTransaction, runDurableTransaction, unaudited };
     const getPackageVersionIntegrityStatus = () => ({
@@ -142,7 +145,8 @@ export function openQelDb({ dbPath, openDatabase = openSqliteDatabase }: OpenQel
       mergeMembers(
         own,
         transactions,
-        { assertCaseMutable, getNewestLogId, changedMeanwhile, addLog, addLogOnce },
+        { assertCaseMutable, changedMeanwhile, addLog, addLogOnce },
+        { getNewestLogId, getOthersChanges, ownLogRows },
         createRepositories(unit),
       ),
     );

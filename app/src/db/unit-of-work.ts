@@ -3,6 +3,7 @@ import { isoNow } from '../shared/values/time.ts';
 import { type ConcurrentChanges, createConcurrentChanges } from './changed-meanwhile.ts';
 import type { PurgeAuthorization } from './forensic-integrity-triggers.ts';
 import { type CaseMutability, createMutabilityRules, type MutabilityRules } from './mutability.ts';
+import { createOwnLogRows, type OwnLogRows } from './own-log-rows.ts';
 import type { Statements } from './prepared-statements.ts';
 import {
   type AuditCategory,
@@ -58,6 +59,7 @@ export interface CaseUnit extends Transactions, MutabilityRules, AuditLog, Concu
   /** For SQL that one repository alone needs. */
   readonly db: Database;
   readonly statements: Statements;
+  readonly ownLogRows: OwnLogRows;
   /**
    * Runs one change of a case in one transaction: refuses a read-only case, does the work, updates the case's
    * `updated_at` and writes the audit row. A throw rolls everything back.
@@ -71,16 +73,18 @@ export interface CaseUnit extends Transactions, MutabilityRules, AuditLog, Concu
 }
 
 export function createCaseUnit(db: Database, statements: Statements, purge: PurgeAuthorization): CaseUnit {
-  const transactions = createTransactions(db, purge);
+  const ownLogRows = createOwnLogRows();
+  const transactions = createTransactions(db, purge, ownLogRows);
   const rules = createMutabilityRules(db, statements);
   const auditLog = createAuditLog(statements, transactions.runImmediateTransaction);
   return Object.freeze({
     db,
     statements,
+    ownLogRows,
     ...transactions,
     ...rules,
     ...auditLog,
-    ...createConcurrentChanges(db),
+    ...createConcurrentChanges(db, ownLogRows),
     changeCase: (caseId, actor, { requireEditable, category, level = 'Audit' }, work) =>
       transactions.runImmediateTransaction(() => {
         rules.assertCaseMutable(caseId, { requireEditable });
@@ -95,33 +99,38 @@ export function createCaseUnit(db: Database, statements: Statements, purge: Purg
   } satisfies CaseUnit);
 }
 
-function createTransactions(db: Database, purge: PurgeAuthorization): Transactions {
+function createTransactions(db: Database, purge: PurgeAuthorization, ownLogRows: OwnLogRows): Transactions {
+  type Run = <Result>(work: () => Result) => Result;
   // One reusable wrapper: creating one takes longer than a small change.
   const run = db.transaction((work: () => unknown) => work());
-  const runImmediate = run.immediate as Transactions['runImmediateTransaction'];
+  const [runDeferred, runImmediate] = [run.deferred as Run, run.immediate as Run];
   // Counts every inserted, updated or deleted row, also those of triggers, cascades, temporary tables and nested
   // transactions that were rolled back. Changes of the schema don't count.
   const totalChanges = db.prepare<[], number>('SELECT total_changes()').pluck();
-  const lastAuditRow = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM logs').pluck();
+  const newestLogId = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM logs').pluck();
 
   /** Only the outermost transaction is checked: what is nested in it may share its audit row. */
-  function audited<Result>(work: () => Result): () => Result {
-    if (db.inTransaction) return work;
-    return () => {
+  function runOutermost<Result>(open: Run, work: () => Result, { needsAuditRow = true } = {}): Result {
+    if (db.inTransaction) return open(work);
+    const rows = { after: 0, last: 0 };
+    const result = open(() => {
       const changes = totalChanges.get();
-      const auditRow = Number(lastAuditRow.get());
-      const result = work();
+      rows.after = Number(newestLogId.get());
+      const answer = work();
+      rows.last = Number(newestLogId.get());
       // Not just another row: a purge deletes audit rows, too.
-      if (totalChanges.get() !== changes && Number(lastAuditRow.get()) <= auditRow) {
+      if (needsAuditRow && totalChanges.get() !== changes && rows.last <= rows.after) {
         throw new Error('Records were changed without an audit row.');
       }
-      return result;
-    };
+      return answer;
+    });
+    ownLogRows.add(rows); // Nobody else could write meanwhile.
+    return result;
   }
 
-  const runImmediateTransaction = <Result>(work: () => Result): Result => runImmediate(audited(work));
+  const runImmediateTransaction: Run = (work) => runOutermost(runImmediate, work);
   return {
-    runTransaction: (work) => (run.deferred as Transactions['runTransaction'])(audited(work)),
+    runTransaction: (work) => runOutermost(runDeferred, work),
     runImmediateTransaction,
     runDurableTransaction(work) {
       db.pragma('synchronous = FULL');
@@ -132,7 +141,7 @@ function createTransactions(db: Database, purge: PurgeAuthorization): Transactio
       }
     },
     runPurgeTransaction: (work) => purge.run(() => runImmediateTransaction(work)),
-    unaudited: (_reason, work) => runImmediate(work),
+    unaudited: (_reason, work) => runOutermost(runImmediate, work, { needsAuditRow: false }),
     assertInTransaction() {
       if (!db.inTransaction) throw new Error('This change needs a transaction with its audit row.');
     },

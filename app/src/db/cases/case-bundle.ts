@@ -55,6 +55,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
 
   function getCaseBundle(caseId: number, options: CaseBundleOptions = {}): CaseBundle | null {
     needs.ensureNormalizedEntitiesReady();
+    const newestLogId = unit.getNewestLogId(caseId); // First: a colleague may change the case during these reads.
     const row = statements.stmtGetCase.get(caseId);
     if (!row) return null;
     const mapWorkspace = needs.requireMapWorkspace(caseId, options.mapWorkspaceId);
@@ -77,7 +78,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
       evidence: options.includeEvidence === false ? [] : listEvidence(caseId),
       packages: statements.stmtListPackages.all(caseId).map(packageRecord),
       logs: readLogs(caseId, options),
-      newestLogId: unit.getNewestLogId(caseId),
+      newestLogId,
     };
   }
 

@@ -79,7 +79,8 @@ export function createAuditLog(
   }
 
   return {
-    addLog: (entry) => insert(entry, isoNow(), serializeAuditMetadata(entry.meta)),
+    addLog: (entry) =>
+      runImmediateTransaction(() => insert(entry, isoNow(), serializeAuditMetadata(entry.meta))),
 
     addLogOnce(entry) {
       const meta = serializeAuditMetadata(entry.meta);

@@ -65,6 +65,14 @@ export function registerCaseHandlers(
 
     'case:getNewestLogId': ({ caseId }) => caseDb.ensureDb().getNewestLogId(readId(caseId)),
 
+    'case:getOthersChanges': ({ caseId, sinceLogId, startingWith, limit }, { actor }) =>
+      caseDb.ensureDb().getOthersChanges(readId(caseId), {
+        actor,
+        sinceLogId: readId(sinceLogId),
+        startingWith: readText(startingWith),
+        limit: readId(limit) || undefined,
+      }),
+
     'case:getBundle': async (given) => {
       const db = caseDb.ensureDb();
       const caseId = readId(given.caseId);
@@ -77,8 +85,9 @@ export function registerCaseHandlers(
         });
       if (isReadHere) return readBundle();
       const job = { ...caseDatabaseFile(db), caseId };
+      const newestLogId = db.getNewestLogId(caseId); // Before either of the reads.
       const [evidence, bundle] = await Promise.all([evidenceReader.run('listEvidence', job), readBundle()]);
-      return bundle && { ...bundle, evidence: writtenList<EvidenceItem>(evidence) };
+      return bundle && { ...bundle, evidence: writtenList<EvidenceItem>(evidence), newestLogId };
     },
 
     'case:update': (given, { actor }) => {

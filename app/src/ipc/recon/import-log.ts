@@ -28,7 +28,7 @@ import {
 import type { ReconWorkers } from './recon-workers.ts';
 import { ownTimeZone, timeZonesToChoose } from './time-zones.ts';
 
-export type LogContext = Pick<IpcHandlerContext, 'caseDb' | 'dataDir' | 'shell' | 'longWrites'> & {
+export type LogContext = Pick<IpcHandlerContext, 'caseDb' | 'dataDir' | 'shell'> & {
   readonly workers: ReconWorkers;
 };
 

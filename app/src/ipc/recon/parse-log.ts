@@ -153,7 +153,7 @@ export async function parseReconSource(
       if (isZoneAssumed && timeZones.length && !chosenZone) throw zoneQuestion(timeZones);
       const log = { ...parsed, isNewestFirst, timeZone: isZoneAssumed ? timeZone : null, file };
       const mapping = candidate && { mappedHeaders, dateOrder };
-      await context.longWrites.run(async () =>
+      await context.workers.runWrite(async () =>
         worker.run('storeLog', { ...database, sessionId, sourceId, log, mapping, actor: assertUnchanged() }),
       );
       return { ok: true, ...parsed };

@@ -18,11 +18,15 @@ import { readLogEvents } from './logs/log-events.ts';
 import { logRefused } from './logs/log-refusal.ts';
 import { surveyLog } from './logs/survey-log.ts';
 import { removeWithOriginals } from './originals-removal.ts';
-import type { GuessedColumns, ReadLog, ReconJobs } from './recon-jobs.ts';
+import type { GuessedColumns, ReadLog, ReconJobs, Written } from './recon-jobs.ts';
 
 /** The connection ends with the worker. */
-const openDb = ({ dbPath, key }: DatabaseFile): QelDb =>
-  openQelDb({ dbPath, openDatabase: () => openSqliteDatabase(dbPath, { fileMustExist: true, key }) });
+function write<Answer>({ dbPath, key }: DatabaseFile, work: (db: QelDb) => Answer): Written<Answer> {
+  const openDatabase = () => openSqliteDatabase(dbPath, { fileMustExist: true, key });
+  const db = openQelDb({ dbPath, openDatabase });
+  const answer = work(db);
+  return { answer, logRows: db.ownLogRows.list() };
+}
 
 function readEvents<Result>({ dbPath, key }: DatabaseFile, read: (db: Database) => Result): Result {
   const reader = openSqliteDatabase(dbPath, { readonly: true, fileMustExist: true, key });
@@ -74,24 +78,20 @@ answerJobs<ReconJobs>({
     return dateOrderInference === 'mdy' ? read('mdy').log : log;
   },
 
-  storeLog({ sessionId, sourceId, actor, log, mapping, ...file }) {
-    openDb(file).bulkInsertReconEvents(sessionId, sourceId, log, actor, mapping);
-    return undefined;
-  },
+  storeLog: ({ sessionId, sourceId, actor, log, mapping, ...file }) =>
+    write(file, (db) => void db.bulkInsertReconEvents(sessionId, sourceId, log, actor, mapping)),
 
-  updateSource({ sourceId, patch, actor, ...file }) {
-    openDb(file).updateReconSource(sourceId, patch, actor);
-    return undefined;
-  },
+  updateSource: ({ sourceId, patch, actor, ...file }) =>
+    write(file, (db) => void db.updateReconSource(sourceId, patch, actor)),
 
-  remove({ dataDir, actor, dbPath, key, ...record }) {
-    const db = openDb({ dbPath, key });
-    return removeWithOriginals({ db, dataDir, actor }, () => {
-      if ('clipId' in record) return db.removeReconClip(record.clipId, actor);
-      if ('sourceId' in record) return db.removeReconSource(record.sourceId, actor);
-      return db.deleteReconSession(record.sessionId, actor, record.expected);
-    });
-  },
+  remove: ({ dataDir, actor, dbPath, key, ...record }) =>
+    write({ dbPath, key }, (db) =>
+      removeWithOriginals({ db, dataDir, actor }, () => {
+        if ('clipId' in record) return db.removeReconClip(record.clipId, actor);
+        if ('sourceId' in record) return db.removeReconSource(record.sourceId, actor);
+        return db.deleteReconSession(record.sessionId, actor, record.expected);
+      }),
+    ),
 
   listEvents: ({ sessionId, includeExcluded, ...file }) =>
     readEvents(file, (reader) => createEventLists(reader).listReconEvents(sessionId, includeExcluded)),

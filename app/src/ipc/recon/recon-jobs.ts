@@ -1,4 +1,5 @@
 import type { DatabaseFile } from '../../db/backup/database-jobs.ts';
+import type { LogRowRange } from '../../db/own-log-rows.ts';
 import type { PackOptions } from '../../db/recon/event-lists.ts';
 import type { EventsCsvRequest, ReconEventSummary, WrittenEventsCsv } from '../../db/recon/event-reports.ts';
 import type { ParsedLogFile } from '../../db/recon/parsed-log.ts';
@@ -30,6 +31,12 @@ export interface ReadLog extends Omit<ParsedLog, 'timeZone'>, Omit<ReconParseRes
   readonly isZoneAssumed: boolean;
 }
 
+/** What a job returns that writes to the case database, with its audit rows, which are the host's own. */
+export interface Written<Answer = undefined> {
+  readonly answer: Answer;
+  readonly logRows: readonly LogRowRange[];
+}
+
 /** Work on whole logs and their events. It takes as long as the log is large, so it never runs on the host's thread. */
 export interface ReconJobs {
   /** Reads a log once. With `mapping`, its times are read by that, and not by the guess. */
@@ -57,7 +64,7 @@ export interface ReconJobs {
       /** A new mapping, which becomes the source's. */
       readonly mapping: ReconCandidateMapping | undefined;
     };
-    readonly result: undefined;
+    readonly result: Written;
   };
   readonly updateSource: {
     readonly payload: DatabaseFile & {
@@ -65,12 +72,12 @@ export interface ReconJobs {
       readonly patch: unknown;
       readonly actor: string;
     };
-    readonly result: undefined;
+    readonly result: Written;
   };
   /** Removes a record with its originals. Returns a warning for the user if a file is still there, else ''. */
   readonly remove: {
     readonly payload: DatabaseFile & RecordToRemove & { readonly dataDir: string; readonly actor: string };
-    readonly result: string;
+    readonly result: Written<string>;
   };
   /** Reads events on a read-only connection. */
   readonly listEvents: {

@@ -3,7 +3,7 @@ import { type JobWorker, startJobWorker } from '../../utils/job-worker.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { caseDatabaseFile } from '../workspace/encryption/case-db-security.ts';
 import { stopBeforeMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
-import type { ReconJobs } from './recon-jobs.ts';
+import type { ReconJobs, Written } from './recon-jobs.ts';
 
 type ReconWorker = JobWorker<ReconJobs>;
 
@@ -19,7 +19,9 @@ export interface ReconWorkers {
   write<Type extends 'updateSource' | 'remove'>(
     type: Type,
     payload: Omit<ReconJobs[Type]['payload'], keyof DatabaseFile>,
-  ): Promise<ReconJobs[Type]['result']>;
+  ): Promise<ReconJobs[Type]['result']['answer']>;
+  /** Runs such a job in a worker that has already been started. */
+  runWrite<Answer>(write: () => Promise<Written<Answer>>): Promise<Answer>;
 }
 
 export function createReconWorkers({
@@ -45,13 +47,20 @@ export function createReconWorkers({
     }
   }
 
+  async function runWrite<Answer>(write: () => Promise<Written<Answer>>): Promise<Answer> {
+    const { answer, logRows } = await longWrites.run(write);
+    for (const range of logRows) caseDb.getDbRef()?.ownLogRows.add(range);
+    return answer;
+  }
+
   return {
     withWorker,
     read: (type, payload) =>
       withWorker((worker, database) => worker.run(type, { ...payload, ...database } as never)),
     write: (type, payload) =>
       withWorker((worker, database) =>
-        longWrites.run(() => worker.run(type, { ...payload, ...database } as never)),
+        runWrite(() => worker.run(type, { ...payload, ...database } as never) as Promise<Written<never>>),
       ),
+    runWrite,
   };
 }

@@ -21,7 +21,23 @@ export interface CaseBundle {
   readonly packages: readonly CasePackage[];
   /** Newest first. */
   readonly logs: readonly LogRow[];
-  /** When the host's newest audit row of the case is another one, the case has changed. */
+  /** The newest audit row of the case whose change this bundle has for certain. */
+  readonly newestLogId: number;
+}
+
+export interface ChangesWanted {
+  /** The newest audit row that the page knows. */
+  readonly sinceLogId: number;
+  /** How the messages of the audit rows begin. */
+  readonly startingWith?: string;
+  readonly limit?: number | undefined;
+}
+
+/** What others have changed in a case. They are everybody but this user on this computer. */
+export interface OthersChanges {
+  /** The audit rows of their changes, newest first. */
+  readonly changes: readonly LogRow[];
+  /** The newest audit row that was looked at, for the next question. */
   readonly newestLogId: number;
 }
 

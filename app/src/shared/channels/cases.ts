@@ -1,4 +1,4 @@
-import type { CaseBundle } from '../cases/case-bundle.ts';
+import type { CaseBundle, ChangesWanted, OthersChanges } from '../cases/case-bundle.ts';
 import type {
   AddedRecord,
   AlarmDetails,
@@ -53,6 +53,12 @@ export const caseChannels = {
   /** Answers the same text for as long as nothing in the database has changed. */
   caseGetChangeStamp: channel('case:getChangeStamp', 'viewer', nothing, answers<string>()),
   caseGetNewestLogId: channel('case:getNewestLogId', 'viewer', ofCase, answers<number>()),
+  caseGetOthersChanges: channel(
+    'case:getOthersChanges',
+    'viewer',
+    (caseId: number, wanted: ChangesWanted) => ({ caseId, ...wanted }),
+    answers<OthersChanges>(),
+  ),
   caseGetBundle: channel(
     'case:getBundle',
     'viewer',

@@ -15,7 +15,7 @@ const RIGHTS: Readonly<Record<Access, string>> = {
     auth: acknowledgeRecovery adminResetPassword changePassword createUser deleteUser generateRecoveryCodes
     auth: getDbPath getSession leave listUsers logout recoveryCodeCount touch updateUser`,
   viewer: `
-    case: countArchived getBundle getChangeStamp getNewestLogId setActive
+    case: countArchived getBundle getChangeStamp getNewestLogId getOthersChanges setActive
     caseAlarms: list
     caseAssets: list
     caseEntityPhoto: get
