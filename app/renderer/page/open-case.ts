@@ -3,6 +3,7 @@ import { caseNotFound, codeOf } from '../../src/shared/errors.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import type { PageContext } from './context.ts';
 import { createEvent } from './event.ts';
+import { keepSelection } from './keep-selection.ts';
 import { keepUnchanged } from './keep-unchanged.ts';
 import { provide } from './operations.ts';
 import { mayLeaveCase } from './pending-edits.ts';
@@ -243,8 +244,9 @@ function holdCase(bundle: CaseBundle, stamp: string): void {
 
 function showBundle(bundle: CaseBundle): void {
   const { state } = context;
-  state.bundle = keepUnchanged(state.bundle, bundle);
-  loaded.emit(state.bundle);
+  const shown = keepUnchanged(state.bundle, bundle);
+  state.bundle = shown;
+  keepSelection(() => loaded.emit(shown));
 }
 
 function dropPurgedCase(caseId: number): void {

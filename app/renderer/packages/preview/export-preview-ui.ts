@@ -5,6 +5,7 @@ import { getClassificationDisplay, ownMarkingOf } from '../../../src/shared/repo
 import { normalizeStorageRules } from '../../../src/shared/settings/storage-settings.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
+import { keepSelection } from '../../page/keep-selection.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onCaseLeft, onCaseLoaded } from '../../page/open-case.ts';
 import { perform } from '../../page/operations.ts';
@@ -82,7 +83,7 @@ function refresh(): void {
       if (!answer.ok || answers !== theseAnswers) return;
       answers.includeManifest = answer.includeManifest;
       grantedEvidence = evidence;
-      renderExportPreview();
+      keepSelection(renderExportPreview);
     },
     (error) => console.error('The export plan could not be loaded.', error),
   );
@@ -91,7 +92,7 @@ function refresh(): void {
     (states) => {
       if (answers !== theseAnswers) return;
       answers.custodyStates = states;
-      renderExportPreview();
+      keepSelection(renderExportPreview);
     },
     (error) => console.error('The custody states could not be loaded.', error),
   );
