@@ -7,7 +7,13 @@ import { COMPLETE_DRAFT } from '../../app/src/ipc/statements/test-workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { BLUE, bytesOf, RED } from '../cases/photos.ts';
 import { addSampleCases } from '../cases/sample-cases.ts';
-import { folderOfCase, inDatabase, numberedItems, storeItems } from '../evidence/stored-items.ts';
+import {
+  folderOfCase,
+  inDatabase,
+  noteOthersChange,
+  numberedItems,
+  storeItems,
+} from '../evidence/stored-items.ts';
 import { newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { newestToast, press, textsOf } from '../settings/open-settings.ts';
@@ -133,11 +139,12 @@ test('Export Preview', async (t) => {
     ] as const) {
       await passTime(page, 15_000);
       await page.evaluate((...finding) => qelApi.findingsAdd(...finding), fraud, { title });
+      noteOthersChange(workspace, fraud);
       await page.click(button);
-      assert.match(
-        String(await newestToast(page)),
-        /^The case has changed since you saw it \(\w+: Finding added.*\)\. It is shown as it is now\./,
-      );
+      await settled(page);
+      assert.equal(await text('#db-modal-title'), 'The case has changed since you saw it');
+      assert.equal(await text('#db-modal-body'), 'ben: Files changed');
+      await press(page, '.db-modal-footer .btn-ghost');
       assert.ok(await page.$('#export-options-modal[hidden]'));
       assert.match(await text('#exp-workstream'), new RegExp(title));
       await press(page, '[data-qel-action="case-export-package"]');

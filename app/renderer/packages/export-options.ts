@@ -9,17 +9,19 @@ import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { followCase, loadActiveCaseBundle } from '../page/open-case.ts';
+import { followCase, loadActiveCaseBundle, onCaseLeft } from '../page/open-case.ts';
 import { perform } from '../page/operations.ts';
 import { runOnce } from '../page/shared-dialog.ts';
-import { getLogDisplayMessage } from '../workstream/log-message.ts';
 import { type ExportContext, runExportPackage } from './export-runs.ts';
 import { promptForPackagePassword } from './password-prompt.ts';
 import { collectExportSignoffValues } from './preview/sign-off.ts';
+import { acceptUnseenChanges } from './unseen-changes.ts';
 
 let context: ExportContext & Pick<PageContext, 'modals'>;
 /** The case as it was when the dialog opened. */
 let offered: CaseBundle;
+/** What was ticked when the user chose to look at the case first, for when the dialog opens again. */
+const keptTicks = new Map<HTMLInputElement, boolean>();
 
 /** The dialog in which the user chooses what a package holds and how it is packed. */
 export const qelExportOptionsUi = Object.freeze({
@@ -30,23 +32,20 @@ export const qelExportOptionsUi = Object.freeze({
       'export-options-generate': generatePackage,
     });
     onMarkup('data-qel-change', { 'export-options-compress': syncPasswordAvailability });
+    onCaseLeft(() => keptTicks.clear());
   },
 });
 
 const option = (name: string) => el<HTMLInputElement>(`exp-opt-${name}`);
 
-/** What a package and its report hold. A part that is the same keeps its identity through a load. */
-const contentOf = ({ case: record, notes, tasks, findings, comments, evidence, mapWorkspaces }: CaseBundle) =>
-  [record, notes, tasks, findings, comments, evidence, mapWorkspaces] as const;
-
 async function handleExportPackage(): Promise<void> {
   const { api, state, showToast } = context;
-  const unchanged = state.bundle && (await loadUnchanged(state.bundle));
-  if (!unchanged) return;
+  const bundle = state.bundle && (await loadAccepted(state.bundle));
+  if (!bundle) return;
   const isSameCase = followCase();
   try {
-    const statements = await api.statementList(unchanged.case.id);
-    if (isSameCase()) openOptions(unchanged, statements);
+    const statements = await api.statementList(bundle.case.id);
+    if (isSameCase()) openOptions(bundle, statements);
   } catch (error) {
     console.error('The statements could not be loaded before the export.', error);
     if (isSameCase()) showToast(formatActionError('Loading the statements', error), 'error', 7000);
@@ -54,37 +53,27 @@ async function handleExportPackage(): Promise<void> {
 }
 
 /**
- * Loads the case before the options open, and again before the export begins: whoever signs a report has to have seen it.
- * Returns null, with a message, if anything has changed.
+ * Loads the case before the options open, and again before the export begins. Returns null if its user wants to look at what
+ * others have changed meanwhile, or if it can't be loaded.
  */
-async function loadUnchanged(shown: CaseBundle): Promise<CaseBundle | null> {
+async function loadAccepted(shown: CaseBundle): Promise<CaseBundle | null> {
+  const isSameCase = followCase();
   try {
     const loaded = await loadActiveCaseBundle();
-    if (!loaded) return null;
-    const content = contentOf(loaded);
-    if (contentOf(shown).every((part, index) => part === content[index])) return loaded;
-    tellChange(shown, loaded);
+    return loaded && (await acceptUnseenChanges(context.api, shown)) && isSameCase() ? loaded : null;
   } catch (error) {
     console.error('The case could not be loaded before its export.', error);
     context.showToast(formatActionError('Loading the case', error), 'error', 7000);
+    return null;
   }
-  return null;
-}
-
-function tellChange({ newestLogId }: CaseBundle, { logs }: CaseBundle): void {
-  const change = logs.find(({ id }) => id > newestLogId);
-  const by = change ? ` (${change.actor}: ${getLogDisplayMessage(change)})` : '';
-  context.showToast(
-    `The case has changed since you saw it${by}. It is shown as it is now. Look at it, then export it.`,
-    'warning',
-    12_000,
-  );
 }
 
 function openOptions(bundle: CaseBundle, statements: readonly StatementRecord[]): void {
   const { state, modals } = context;
   offered = bundle;
   el<HTMLFormElement>('export-options-form').reset();
+  for (const [box, isTicked] of keptTicks) box.checked = isTicked;
+  keptTicks.clear();
   el('exp-files-hint').textContent = describeFiles(activeCaseFiles({ bundle }), countPhotos(bundle));
   const finalized = statements.filter(({ status }) => status === 'finalized');
   const count = new Set(finalized.map(({ statementNumber }) => statementNumber)).size;
@@ -150,7 +139,12 @@ async function generatePackage(): Promise<void> {
   context.modals.close(el('export-options-modal'));
   const needsPassword = option('password').checked;
   const packagePassword = needsPassword ? await promptForPackagePassword({ confirmPassword: true }) : '';
-  if ((needsPassword && !packagePassword) || !(await loadUnchanged(offered))) return;
+  if (needsPassword && !packagePassword) return;
+  if (!(await loadAccepted(offered))) {
+    const boxes = el('export-options-form').querySelectorAll<HTMLInputElement>('input:enabled');
+    for (const box of boxes) keptTicks.set(box, box.checked);
+    return;
+  }
   // Not awaited: this function would keep the password for as long as the export runs.
   void runExportPackage(context, caseId, signoff, {
     ...options,
