@@ -11,6 +11,7 @@ export interface ActivityChart {
   render(model: ActivityChartModel): void;
   /** Marks the bar that holds this day. The day is kept over later renders. */
   setReadingDate(date: string): void;
+  isDragged(): boolean;
   /** Abandons a drag in progress. */
   cancelGesture(): void;
 }
@@ -211,5 +212,5 @@ export function createActivityChart(
     onWindowChange(windowOfBars(indexOfDate(anchorDate), focusIndex));
   });
 
-  return Object.freeze({ render, setReadingDate, cancelGesture });
+  return Object.freeze({ render, setReadingDate, isDragged: () => drag !== null, cancelGesture });
 }

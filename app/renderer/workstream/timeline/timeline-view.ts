@@ -1,3 +1,4 @@
+import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
 import type {
   AuditTimelineFilter,
   AuditTimelinePage,
@@ -10,6 +11,7 @@ import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
+import { keepSelection } from '../../page/keep-selection.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { createNewestAnswer } from '../../page/newest-answer.ts';
 import { followCase, loadActiveCaseBundle, onCaseLeft, onCaseSections } from '../../page/open-case.ts';
@@ -41,7 +43,8 @@ interface Listing {
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'roles' | 'reveal'>;
 let chart: ActivityChart;
-let listing: Listing = { page: 1, range: '30d', filter: 'all', window: null, snapshot: null };
+const NEWEST: Listing = { page: 1, range: '30d', filter: 'all', window: null, snapshot: null };
+let listing = NEWEST;
 /** The period that the chart shows. */
 let domain: DateSpan | undefined;
 let isActive = false;
@@ -58,11 +61,12 @@ export const qelTimelineUi = Object.freeze({
     chart = createActivityChart(el('tl-activity-chart'), (window) => changeListing({ window }));
     provideView('timeline', { needsCase: true, enter: renderTimelineView, leave: deactivate });
     onCaseSections(
-      ({ logs }) => [logs[0]?.id],
-      () => isActive && !isAddingAnnotation && renderTimelineView(),
+      ({ newestLogId }) => [newestLogId],
+      () => isActive && !isAddingAnnotation && followColleagues(),
     );
     onCaseLeft(forgetCase);
     onOtherUser(() => {
+      listing = NEWEST;
       annotationField().value = '';
     });
     answerControls();
@@ -102,9 +106,42 @@ async function renderTimelineView(): Promise<void> {
   isActive = true;
   if (annotationCaseId !== shownCase.id) annotationField().value = '';
   annotationCaseId = shownCase.id;
-  el('tl-case-number').textContent = shownCase.caseNo || 'Active case';
-  el('tl-case-title').textContent = shownCase.title || 'Case audit history';
+  nameCase(shownCase);
   await changeListing({ snapshot: null });
+}
+
+function nameCase({ caseNo, title }: Pick<CaseBundle['case'], 'caseNo' | 'title'>): void {
+  el('tl-case-number').textContent = caseNo || 'Active case';
+  el('tl-case-title').textContent = title || 'Case audit history';
+}
+
+/** Whether newer rows would move what the user reads, or end what they do. */
+const isReading = (): boolean =>
+  listing.page > 1 ||
+  el('view-timeline').scrollTop > 0 ||
+  el('tl-panel').ariaBusy === 'true' ||
+  el('tl-feed').querySelector('details[open], :focus') !== null ||
+  chart.isDragged();
+
+/** Shows what others have done since, or only tells that there is more. */
+async function followColleagues(): Promise<void> {
+  const { api, state } = context;
+  if (!state.bundle) return;
+  if (!state.auditTimelinePage) return renderTimelineView();
+  nameCase(state.bundle.case);
+  if (isReading()) return tellNewerRows();
+  const { snapshot: _, ...options } = listing;
+  await newestPage.draw(
+    api.logsListCase(state.bundle.case.id, options),
+    (answer) => (isReading() ? tellNewerRows() : keepSelection(() => showAnswer(answer))),
+    (error) => console.error('The newest audit events could not be loaded.', error),
+  );
+}
+
+function tellNewerRows(): void {
+  const { bundle, auditTimelinePage } = context.state;
+  const isBehind = (bundle?.newestLogId ?? 0) > (auditTimelinePage?.snapshot.maxId ?? 0);
+  el('tl-snapshot-newer').hidden = !isBehind;
 }
 
 function deactivate(): void {
@@ -120,8 +157,8 @@ function forgetCase(): void {
   showRows(null);
   drawLabels(null);
   chart.render(EMPTY_CHART);
-  el('tl-case-number').textContent = 'Active case';
-  el('tl-case-title').textContent = 'Case audit history';
+  el('tl-snapshot-newer').hidden = true;
+  nameCase({ caseNo: '', title: '' });
 }
 
 /** Loads the first page of the changed listing, unless the change names another page. */
@@ -174,6 +211,7 @@ function showAnswer(answer: AuditTimelinePage): void {
   domain = answer.domain;
   showRows(answer);
   drawLabels(answer);
+  tellNewerRows();
   chart.render({ ...activity, window, pageSpan: pageSpanOf(rows) });
   showStatus(rows.length ? '' : emptyMessageOf(listing.filter, window), 'empty');
   // The chart can be used from far down the feed. The new rows are then shown from their start.
