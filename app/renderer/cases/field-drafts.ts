@@ -21,11 +21,23 @@ export function createFieldDrafts() {
     drafts.set(caseId, Object.fromEntries(left));
   }
 
-  function show(caseId: number, field: TextField, stored: string): void {
-    forget(caseId, { [field.id]: stored });
-    const text = typedIn(caseId)[field.id] ?? stored;
-    // A half-typed date has the value '', and setting that value would clear the field.
-    if (field.value !== text) field.value = text;
+  const show = (caseId: number, field: TextField, stored: string): void => showAsOne(caseId, [field, stored]);
+
+  /** For fields that are one value, such as a date and its time: all show what was typed, or all what is stored. */
+  function showAsOne(
+    caseId: number,
+    ...fields: readonly (readonly [field: TextField, stored: string])[]
+  ): void {
+    const typed = typedIn(caseId);
+    const texts = fields.map(([{ id }, stored]) => typed[id] ?? stored);
+    if (fields.every(([, stored], index) => texts[index] === stored)) {
+      forget(caseId, Object.fromEntries(fields.map(([{ id }, stored]) => [id, stored])));
+    }
+    for (const [index, [field]] of fields.entries()) {
+      const text = texts[index] ?? '';
+      // A half-typed date has the value '', and setting that value would clear the field.
+      if (field.value !== text) field.value = text;
+    }
   }
 
   return {
@@ -34,10 +46,12 @@ export function createFieldDrafts() {
     all: (): readonly Texts[] => [...drafts.values()],
     hasAny: (): boolean => [...drafts.values()].some((typed) => Object.keys(typed).length > 0),
     forget,
-    keep(caseId: number, { id, value }: TextField): void {
-      drafts.set(caseId, { ...typedIn(caseId), [id]: value });
+    keep(caseId: number, ...fields: readonly TextField[]): void {
+      const typed = Object.fromEntries(fields.map(({ id, value }) => [id, value]));
+      drafts.set(caseId, { ...typedIn(caseId), ...typed });
     },
     show,
+    showAsOne,
     /**
      * Empties the fields of a new entry at once, so that the next one can be typed while this one is stored. If it can't
      * be stored, its text comes back, before what was typed since.
