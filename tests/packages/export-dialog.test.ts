@@ -25,6 +25,7 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
       'auth:getSession': () => signedIn({ username }),
       'cases:list': () => db.listCases(),
       'case:getBundle': () => db.getCaseBundle(1),
+      'case:getOthersChanges': () => db.getOthersChanges(1, { sinceLogId: 0, actor: 'System' }),
       'statement:list': () => [],
       'case:exportFull'(payload) {
         requests.push(payload);
@@ -121,15 +122,18 @@ test('the export dialog, with a host whose answers the test chooses', async (t) 
     );
   });
 
-  await t.test('the sign-off waits for its user over a lock, and no one else sees it', async () => {
-    for (const [next, signoff] of [
-      [ADMIN.username, ' Inspector '],
-      ['ben', ''],
+  await t.test('sign-off and search wait for their user over a lock, and no one else sees them', async () => {
+    await press(page, '#nav-cases');
+    await page.type('#allcases-search', 'C-1');
+    for (const [next, signoff, search] of [
+      [ADMIN.username, ' Inspector ', 'C-1'],
+      ['ben', '', ''],
     ] as const) {
       username = next;
       await notify('auth:workstationLocked', undefined);
       await openPreview();
       assert.equal(await typed('[data-exp-field]'), signoff);
+      assert.equal(await typed('#allcases-search'), search);
     }
   });
 });

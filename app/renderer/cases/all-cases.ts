@@ -7,7 +7,7 @@ import { fillTable } from '../page/long-table.ts';
 import { onMarkup } from '../page/markup.ts';
 import { createNewestAnswer } from '../page/newest-answer.ts';
 import { createRowSearch } from '../page/row-search.ts';
-import { followSession, onSessionEnd } from '../page/session.ts';
+import { followSession, onOtherUser, onSessionEnd } from '../page/session.ts';
 import { provideView } from '../page/view-work.ts';
 import { onStateLoaded, readCases } from '../page/workspace.ts';
 import {
@@ -42,6 +42,10 @@ export const qelAllCasesUi = Object.freeze({
     onSessionEnd(() => {
       listed = null;
       showMessage('');
+    });
+    onOtherUser(() => {
+      const filters = el('view-all-cases').querySelectorAll<HTMLInputElement>('input, select');
+      for (const filter of filters) filter.value = '';
     });
   },
 });
