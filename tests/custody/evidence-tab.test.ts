@@ -29,6 +29,14 @@ async function openEvidenceTab(t: TestContext) {
     await settled(page);
     return (await texts('#toast-container')).join();
   }
+  async function saveEvent(eventType: string, fields: Record<string, string> = {}): Promise<string> {
+    await page.select('#coc-evt-type', eventType);
+    for (const [name, text] of Object.entries(fields)) {
+      await page.focus(`#coc-event-modal [name="${name}"]`);
+      await page.keyboard.sendCharacter(text);
+    }
+    return press('#coc-evt-save-btn');
+  }
   await press('#ctab-coc');
   return {
     page,
@@ -43,20 +51,16 @@ async function openEvidenceTab(t: TestContext) {
       await page.type('#coc-item-condition', 'Screen cracked');
       return press('#coc-item-save-btn');
     },
-    async record(eventType: string, fields: Record<string, string> = {}): Promise<string> {
+    saveEvent,
+    async record(...event: Parameters<typeof saveEvent>): Promise<string> {
       await press('#coc-add-event-btn');
-      await page.select('#coc-evt-type', eventType);
-      for (const [name, text] of Object.entries(fields)) {
-        await page.focus(`#coc-event-modal [name="${name}"]`);
-        await page.keyboard.sendCharacter(text);
-      }
-      return press('#coc-evt-save-btn');
+      return saveEvent(...event);
     },
   };
 }
 
 test('a phone goes from seizure to its owner, and the page and the PDF tell the story', async (t) => {
-  const { page, db, texts, press, stateCard, addItem, record } = await openEvidenceTab(t);
+  const { page, db, texts, press, stateCard, addItem, record, saveEvent } = await openEvidenceTab(t);
   const folder = newFolder('files');
   const [photo, receipt, pdf] = [
     join(folder, 'phone.png'),
@@ -118,12 +122,19 @@ test('a phone goes from seizure to its owner, and the page and the PDF tell the 
   assert.equal(existsSync(pdf), false);
 
   alterOriginal(storedPhoto, bytesOf(RED));
-  await record('transfer', { custodian: 'District Court' });
-  await record('released', {
-    custodian: 'Maria Jansen',
-    purpose: 'Returned to owner',
-    courtRef: 'Order 26/118',
+  // The next event is begun before the page has read the record again.
+  await page.$eval('#coc-event-modal', (dialog) => {
+    const observer = new MutationObserver(() => {
+      if (!(dialog as HTMLElement).hidden) return;
+      observer.disconnect();
+      document.querySelector<HTMLElement>('#coc-add-event-btn')?.click();
+    });
+    document.querySelector<HTMLElement>('#coc-add-event-btn')?.click();
+    observer.observe(dialog, { attributes: true });
   });
+  await saveEvent('transfer', { custodian: 'District Court' });
+  const owner = { custodian: 'Maria Jansen', purpose: 'Returned to owner', courtRef: 'Order 26/118' };
+  assert.equal(await saveEvent('released', owner), 'Custody event recorded');
   assert.deepEqual(await texts('.coc-headline, .coc-alert'), [
     'ada',
     'Harbour Road 18 → Locker B-12',

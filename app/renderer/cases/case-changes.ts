@@ -45,7 +45,9 @@ export function assertCaseEditable({ allowInReview = false } = {}): boolean {
  */
 export async function findAfresh<Found>(find: () => Found | undefined): Promise<Found | undefined> {
   const isCurrent = followCase();
+  const mayBeOwnRemoval = runningSaves.size > 0; // Its button was pressed once more.
   try {
+    await Promise.all(runningSaves);
     await loadActiveCaseBundle();
   } catch (error) {
     context.showToast(formatActionError('Reading the case', error), 'error', 7000);
@@ -53,7 +55,7 @@ export async function findAfresh<Found>(find: () => Found | undefined): Promise<
   }
   if (!isCurrent()) return undefined;
   const found = find();
-  if (!found) context.showToast('Another user has already removed this.', 'info');
+  if (!found && !mayBeOwnRemoval) context.showToast('Another user has already removed this.', 'info');
   return found;
 }
 
@@ -136,9 +138,13 @@ export async function saveCaseTexts(
         for (const [key, , text] of texts) if (sentTexts.get(key) === text) sentTexts.delete(key);
       });
     },
-    adopt: withCase(changed),
+    adopt: (bundle) => withCase(withDescription(changed, bundle.case))(bundle),
   });
 }
+
+/** Most cases have one text as their title and their description. The host then changes both. */
+const withDescription = (changed: CaseTexts, { title, description }: CaseTexts): CaseTexts =>
+  changed.title !== undefined && title === description ? { description: changed.title, ...changed } : changed;
 
 /** Brings in what `adopt` can't know: audit rows, dates and counts that the host derives, other users' changes. */
 async function reloadAfterChange(subject?: string): Promise<void> {

@@ -37,8 +37,18 @@ let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'modals'>;
 let custodySaveFlow: SaveFlow;
 /** The item that the open dialog records for. A new object for each opening, so that a late step knows its dialog. */
 let target: Target | null = null;
+/** The user's last event, which the open record may not show yet. */
+let lastRecorded: (Omit<Target, 'caseId'> & { readonly id: number }) | undefined;
 /** What has been typed since the dialog opened, by field name. */
 let typed: Record<string, string> = {};
+
+/** The latest event of the selected item that the user knows of. */
+function seenEventId(): number | null | undefined {
+  const shown = shownEventId();
+  const { id, evidenceId, latestEventId } = lastRecorded ?? {};
+  const isBehind = evidenceId === custody.selectedEvidenceId && latestEventId === shown;
+  return isBehind && shown !== undefined ? id : shown;
+}
 
 const eventAbout = ({ evidenceId }: Target): string => `custody event ${evidenceId}`;
 const reasonAbout = (event: Target | null): string => `reason of custody event ${event?.evidenceId}`;
@@ -75,7 +85,7 @@ function openCocEventModal(): void {
     showToast('Wait for the current custody check to finish before starting another event.', 'info');
     return;
   }
-  const opened = { caseId: state.bundle.case.id, evidenceId: item.id, latestEventId: shownEventId() };
+  const opened = { caseId: state.bundle.case.id, evidenceId: item.id, latestEventId: seenEventId() };
   target = opened;
   typed = {};
   qelCustodyIntegrity.forgetReason();
@@ -148,11 +158,12 @@ async function saveCocEvent(): Promise<void> {
   const isSameSession = followSession();
   setCocEventBusy(true);
   try {
-    const { caseId, evidenceId, latestEventId = shownEventId() } = attempt;
+    const { caseId, evidenceId, latestEventId = seenEventId() } = attempt;
     const expected = latestEventId === undefined ? {} : { expected: { latestEventId } };
     const request = { caseId, evidenceId, facts: readFacts(), ...expected, isCurrent };
     const recorded = await custodySaveFlow.start(request);
     if (!recorded) return;
+    lastRecorded = { id: recorded.custodyEventId, evidenceId, latestEventId };
     refreshCaseList(isSameSession).catch((error) =>
       console.warn('The case list could not be loaded again.', error),
     );

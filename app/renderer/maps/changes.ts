@@ -350,11 +350,13 @@ export async function configureMapEntityLink(pin: MapItem, link: MapLink | null)
 
 const wordsOf = ({ label, note }: MapItem): string => `${label.trim()}\n${note.trim()}`;
 
+const beingRemoved = new Set<number>();
+
 /** Removes the selected item, once the user has confirmed it, unless a colleague has written about it meanwhile. */
 export async function removeSelectedMapItem(): Promise<void> {
   const [place, item] = [shownMap(), selectedMapItem()];
   if (!place || !item) return context.showToast('Select a map item first', 'info');
-  if (!mayEditMap()) return;
+  if (!mayEditMap() || beingRemoved.has(item.id)) return;
   const { id } = item;
   const isByKeyboard = document.activeElement?.matches(':focus-visible') === true;
   closePopover();
@@ -372,6 +374,7 @@ export async function removeSelectedMapItem(): Promise<void> {
   }
   // What was pressed goes with the item; from its row, the focus moves on to the neighbour.
   if (isByKeyboard) mapRowOf(id)?.focus({ preventScroll: true });
+  beingRemoved.add(id);
   try {
     await storeInMap(
       place,
@@ -385,6 +388,8 @@ export async function removeSelectedMapItem(): Promise<void> {
     context.showToast(formatActionError('Removing the map item', error), 'error', 7000);
     refreshCase();
     return;
+  } finally {
+    beingRemoved.delete(id);
   }
   discardMapDraft(id);
   drawMap();

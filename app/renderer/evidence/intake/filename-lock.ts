@@ -175,7 +175,7 @@ async function intakeLockAll(): Promise<void> {
   const shown = itemOf(context.state.intake.selectedEvidenceId);
   const hasNewForm = shown !== undefined && SHARED.some((member) => member in changesOf(shown));
   async function lockOne(item: EvidenceItem): Promise<void> {
-    if (item.lockedAt || !item.path) return;
+    if (item.lockedAt || !item.path || beingLocked.has(item.id)) return;
     if (hasNewForm || !keepsName(item)) await rename(caseId, item, build(item, cfg, false), cfg);
     await lock(caseId, item);
   }

@@ -68,8 +68,9 @@ export async function storeField(field: HTMLInputElement, store: () => Promise<u
   const sent = field.value;
   try {
     if (field.validity.badInput) throw new Error(UNREADABLE[field.type === 'number' ? 'number' : 'time']);
-    await store();
-    field.dataset.seen = sent;
+    const storing = store();
+    field.dataset.seen = sent; // What is entered meanwhile follows this value.
+    await storing;
   } catch (error) {
     showStatus(hostMessageOf(error), 'error', 7000);
     if (field.value === sent) {

@@ -129,3 +129,14 @@ test('alarms are listed by their event, those without one last', () => {
     [3, 2, 4, 1],
   );
 });
+
+test('nobody is refused because the page shows their last change as they have typed it', () => {
+  const { parties } = openParties();
+  const typed = { name: 'Laptop', value: '900.50', location: ' Vault ' };
+  parties.addCaseAsset(1, typed, 'Ana');
+  parties.updateCaseAsset(1, 1, { value: '901', location: 'Hall', expected: typed }, 'Ana');
+  const [asset] = parties.listCaseAssets(1);
+  assert.deepEqual([asset?.value, asset?.location], [901, 'Hall']);
+  const stale = { value: '1', expected: typed };
+  assert.throws(() => parties.updateCaseAsset(1, 1, stale, 'Ana'), /Laptop: value is now “901”/);
+});

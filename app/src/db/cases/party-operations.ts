@@ -99,7 +99,8 @@ export function createPartyOperations<Row, Values extends object>(
         const patch = expected
           ? reconcileEdits({
               stored: before,
-              shown: readRecord(expected),
+              // As it would be stored: right after a save, the page shows an amount or a date as it was typed.
+              shown: { ...toRecord({ ...stored, ...toValues(readRecord(expected)) }) },
               edits,
               nameOf: nameOfRecord,
               refusal: (conflicts) => refusal(caseId, id, conflicts),
