@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core';
 import type { PartyKind } from '../../app/renderer/cases/party-kinds.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
@@ -50,7 +51,9 @@ test('people and assets are added and removed beside the case', async (t) => {
   await t.test('and what another user has done meanwhile stays', async () => {
     await page.evaluate(async (id) => {
       await qelApi.caseUpdate(id, { vehicles: { add: { plate: 'THEIRS' } } });
-      await qelApi.caseUpdate(id, { orgs: { add: { name: 'Their insurer' } } });
+      await qelApi.caseUpdate(id, {
+        orgs: { add: { name: 'Their insurer, Mutual of Harbours and Ferries' } },
+      });
     }, burglary);
     await page.click('#pa-tab-vehicles');
     app.kill('SIGSTOP');
@@ -58,7 +61,8 @@ test('people and assets are added and removed beside the case', async (t) => {
     app.kill('SIGCONT');
     await page.click('#pa-tab-orgs');
     await type(page, 'name', 'Our insurer\n');
-    await lists(page, ['Talvik Shipping AB', 'Their insurer', 'Our insurer']);
+    await lists(page, ['Talvik Shipping AB', 'Their insurer, Mutual of Harbours and Ferries', 'Our insurer']);
+    assert.deepEqual(await findFlaws(page), []);
     await page.click('#pa-tab-vehicles');
     await lists(page, ['Ford Transit', 'THEIRS', 'OURS', 'OURS 2']);
   });
