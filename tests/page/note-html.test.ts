@@ -103,6 +103,7 @@ test('a note is its text and its formatting', async (t) => {
         `<p>\nHome<span class=MsoCommentReference><a class=msocomanchor href="#_msocom_1">[AB1]</a></span></p>\n\n<p>a</p><div style='mso-element:comment-list'><p>He lies</p></div>`,
         '<p>Home[comment left out]</p><p>a</p>',
       ],
+      ['a long report as one block', '<p>a</p>'.repeat(51), `<div>${'<p>a</p>'.repeat(51)}</div>`],
       ['lines of a chat', '<span style="white-space: pre-wrap">one\ntwo</span>', 'one<br>two'],
       ['what is not seen there', '<title>Mail</title>a<span style="display:none;mso-hide:all">b</span>', 'a'],
     ];
