@@ -91,8 +91,11 @@ test('two users in one draft lose no text unasked', async (t) => {
     async () => {
       await officer.act('create');
       await other.page.click('#statement-editor');
-      await other.page.keyboard.type('Mine.');
+      await other.page.keyboard.type('Mi');
       other.process.kill('SIGSTOP');
+      await other.page.click('#statement-list > :first-child');
+      await other.page.click('#statement-editor');
+      await other.page.keyboard.type('ne.');
       await other.page.click('#ntab-intake');
       await other.page.click('#ntab-statements');
       await other.page.click('#statement-list > :last-child');

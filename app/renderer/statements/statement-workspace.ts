@@ -244,6 +244,7 @@ let awaited = 0;
 
 /** Until the statement is there, nothing can be typed into the one before, which is another person's. */
 async function selectStatement(id: number): Promise<void> {
+  if (id === pane.sheet?.record.id) return showSelected(id);
   holdSheet(1);
   await showSelected(id).finally(() => holdSheet(-1));
 }
