@@ -260,8 +260,11 @@ test('a note is formatted as its user wants, and each step can be undone', async
     await page.evaluate(() => document.getElementById('another-program')?.remove());
     await goToEnd(page, editor);
     await page.keyboard.press('Enter');
+    const logged: string[] = [];
+    page.on('console', (message) => logged.push(message.text()));
     await press(page, 'Control', 'v');
     await reads('<p>Bay 3</p><p>Speed <b>9 km/h</b>[picture left out]</p>');
+    assert.deepEqual(logged, []);
     assert.equal(await page.$(`${editor} [data-qel-action]`), null);
     await press(page, 'Control', 'z');
     await page.keyboard.type('x');

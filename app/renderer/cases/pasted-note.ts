@@ -7,9 +7,14 @@ const leftOut = (what: string): string => `[${what} left out]`;
 const PICTURE = leftOut('picture');
 const NOT_HELD = 'img, input, select, textarea, audio, video, .msocomanchor';
 
+const TAGS = /<[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi;
+/** The browser logs each style that the page may not apply, thousands in a long report: read them as plain data. */
+const withPlainStyles = (html: string): string =>
+  html.replace(TAGS, (tag) => tag.replace(/\sstyle(?=\s*=)/i, ' data-style'));
+
 /** Hidden text, the comments below a document, and the pictures with which mails count their readers. */
 const UNSEEN =
-  'title, [hidden], [style*="display:none" i], [style*="display: none" i], [style*="mso-element:comment" i], img[width="1"]';
+  'title, [hidden], [data-style*="display:none" i], [data-style*="display: none" i], [data-style*="mso-element:comment" i], img[width="1"]';
 
 /** Inline elements. A web page may show any of them as a line of its own. */
 const INLINE = 'a, b, em, font, i, label, small, span, strong, time, u';
@@ -35,11 +40,11 @@ const WINGDINGS: ReadonlyMap<string, string> = new Map(
  * tag or a word first: people sign the text of a note.
  */
 export function pastedNote(html: string): string {
-  const pasted = parseHtml(html);
+  const pasted = parseHtml(withPlainStyles(html));
   for (const element of pasted.querySelectorAll(UNSEEN)) element.remove();
   // Some web pages are one large form.
   for (const form of pasted.querySelectorAll('form')) form.replaceWith(...form.childNodes);
-  for (const element of pasted.querySelectorAll('[style], [face], pre')) readLooks(element);
+  for (const element of pasted.querySelectorAll('[data-style], [face], pre')) readLooks(element);
   for (const quote of pasted.querySelectorAll('q')) quote.replaceChildren('“', ...quote.childNodes, '”');
   for (const item of pasted.querySelectorAll('li')) keepListType(item);
   for (const box of pasted.querySelectorAll('[aria-checked]')) showTick(box);
@@ -58,7 +63,7 @@ export function pastedNote(html: string): string {
 export const isOnlyPicture = (note: string): boolean => parseHtml(note).textContent.trim() === PICTURE;
 
 function readLooks(element: Element): void {
-  const style = element.getAttribute('style') ?? '';
+  const style = element.getAttribute('data-style') ?? '';
   if (/font-family:\s*["']?wingdings\b(?! \d)/i.test(style) || element.matches('[face="Wingdings" i]')) {
     for (const text of textsIn(element)) text.data = text.data.replace(/./gu, (letter) => signFor(letter));
   }
@@ -102,7 +107,9 @@ const withLineBreaks = (text: string): readonly (Node | string)[] =>
 
 /** The letters of a list may stand in the style of its items. */
 function keepListType({ parentElement: list }: Element): void {
-  const styles = [list, list?.firstElementChild].map((one) => one?.getAttribute('style') ?? '').join(';');
+  const styles = [list, list?.firstElementChild]
+    .map((one) => one?.getAttribute('data-style') ?? '')
+    .join(';');
   const [, letterCase, kind] = /list-style-type:\s*(lower|upper)-(alpha|latin|roman)/i.exec(styles) ?? [];
   if (!list || !letterCase || !kind) return;
   const type = kind.toLowerCase() === 'roman' ? 'i' : 'a';
