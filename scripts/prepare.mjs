@@ -11,7 +11,7 @@ import { doInTurn } from './turn.mjs';
 const root = fileURLToPath(new URL('..', import.meta.url));
 
 /** Not even warnings: npm holds the packages against the system's Node.js, which doesn't run them. */
-const NPM_INSTALL = ['ci', '--loglevel=error', '--no-fund'];
+const NPM_INSTALL = ['ci', '--loglevel=error', '--no-fund', '--no-update-notifier'];
 
 /** The Debian package of each program. */
 const TO_RUN = {
