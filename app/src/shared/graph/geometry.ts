@@ -44,3 +44,19 @@ export function joinBoxes(boxes: readonly Box[]): Box {
   }
   return { left, right, top, bottom };
 }
+
+/** Whether the line runs through the box. */
+export function runsThrough({ from, to }: Line, box: Box): boolean {
+  const around = {
+    left: Math.min(from.x, to.x),
+    right: Math.max(from.x, to.x),
+    top: Math.min(from.y, to.y),
+    bottom: Math.max(from.y, to.y),
+  };
+  if (!boxesOverlap(around, box)) return false;
+  const sideOf = (x: number, y: number) =>
+    Math.sign((to.x - from.x) * (y - from.y) - (to.y - from.y) * (x - from.x));
+  const { left, right, top, bottom } = box;
+  const sides = [sideOf(left, top), sideOf(right, top), sideOf(left, bottom), sideOf(right, bottom)];
+  return new Set(sides).size > 1;
+}

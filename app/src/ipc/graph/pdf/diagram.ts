@@ -1,6 +1,14 @@
 import { cutText, wrapCaption } from '../../../shared/graph/captions.ts';
 import { arrowheadOn, labelWithArrow } from '../../../shared/graph/directions.ts';
-import { type Box, boxesOverlap, discBox, joinBoxes, type Point } from '../../../shared/graph/geometry.ts';
+import {
+  type Box,
+  boxesOverlap,
+  discBox,
+  joinBoxes,
+  type Line,
+  type Point,
+  runsThrough,
+} from '../../../shared/graph/geometry.ts';
 import { type GraphEdge, type GraphNode, POSSIBLE_MATCHES } from '../../../shared/graph/graph-data.ts';
 import { type Html, html } from '../../../shared/reports/html.ts';
 import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
@@ -36,7 +44,9 @@ function edgeStyleOf({ type }: Pick<GraphEdge, 'type'>): EdgeStyle {
 const ARROWHEAD = 13;
 const LONGEST_CAPTION = 30;
 /** Where a caption may stand on its edge, the best place first. */
-const CAPTION_PLACES = [0.5, 0.35, 0.65, 0.2, 0.8];
+const CAPTION_PLACES = [0.5, 0.42, 0.58, 0.35, 0.65, 0.27, 0.73, 0.2, 0.8];
+/** A curve is as good as this many straight lines. */
+const LINES_OF_CURVE = 24;
 
 /** The size in which the diagram fills its page, and dashes have the length of those in the legend. */
 const PLAIN_SIZE = { width: 2000, height: 1000 };
@@ -136,7 +146,19 @@ function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, place: Pla
     <text class="marker" x="${short(x)}" y="${short(y + 4)}" fill="${colour}">${marker}</text>${captions}`;
 }
 
-/** Names added links and possible matches, where a name covers nothing of this room and no other name. */
+/** The curve as straight lines, and the room around them. */
+function linesOf(route: EdgeRoute): { readonly lines: readonly Line[]; readonly around: Box } {
+  const points = Array.from({ length: LINES_OF_CURVE + 1 }, (_, step) =>
+    pointOnRoute(route, step / LINES_OF_CURVE),
+  );
+  const lines = points.slice(1).map((to, index) => ({ from: points[index] as Point, to }));
+  return { lines, around: boxOf(points) };
+}
+
+/**
+ * Names added links and possible matches, where a name covers nothing of this room, no other name and no other such
+ * edge: it would seem to be about that one.
+ */
 function placeCaptions(
   edges: Diagram['edges'],
   routes: readonly EdgeRoute[],
@@ -149,6 +171,13 @@ function placeCaptions(
     right <= viewBox.x + viewBox.width &&
     top >= viewBox.y &&
     bottom <= viewBox.y + viewBox.height;
+
+  const pairOf = ({ source, target }: Diagram['edges'][number]) => [source, target].sort().join(' ');
+  const named = edges.flatMap((edge, index) =>
+    edgeStyleOf(edge) === EDGE_STYLES.recorded
+      ? []
+      : [{ pair: pairOf(edge), ...linesOf(routes[index] as EdgeRoute) }],
+  );
 
   return edges.flatMap((edge, index) => {
     const { colour } = edgeStyleOf(edge);
@@ -165,9 +194,15 @@ function placeCaptions(
       const { x, y } = pointOnRoute(route, t);
       return { left: x - width / 2, right: x + width / 2, top: y - 10, bottom: y + 10 };
     };
-    const place = CAPTION_PLACES.find(
-      (t) => isInside(boxAt(t)) && !taken.some((other) => boxesOverlap(boxAt(t), other)),
-    );
+    const pair = pairOf(edge);
+    const isClear = (box: Box) =>
+      isInside(box) &&
+      !taken.some((other) => boxesOverlap(box, other)) &&
+      !named.some(
+        ({ pair: other, around, lines }) =>
+          other !== pair && boxesOverlap(box, around) && lines.some((line) => runsThrough(line, box)),
+      );
+    const place = CAPTION_PLACES.find((t) => isClear(boxAt(t)));
     if (!place) return [];
     const box = boxAt(place);
     taken.push(box);

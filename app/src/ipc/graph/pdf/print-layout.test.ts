@@ -113,3 +113,21 @@ test('a line across a large diagram has dashes that can be seen, not thousands',
     assert.equal(/stroke-dasharray="([^"]*)"/.exec(drawn)?.[1], dashes);
   }
 });
+
+test('where two added links cross stands the name of neither', () => {
+  const places = [
+    [600, -200],
+    [1000, 200],
+    [600, 200],
+    [1000, -200],
+  ].map(([x, y], index) => ({ id: `file_${index + 1}`, x, y }));
+  const link = { label: 'knows', type: 'manual' } as const;
+  const edges = [
+    { ...link, source: 'file_1', target: 'file_2' },
+    { ...link, source: 'file_3', target: 'file_4' },
+  ];
+  const drawn = drawDiagram({ nodes: caseAnd(4), edges, nodePositions: places });
+  const names = [...drawn.matchAll(/class="relation" x="(.+?)" y="(.+?)"/g)];
+  assert.equal(names.length, 2);
+  for (const [, x, y] of names) assert.ok(Math.hypot(Number(x) - 800, Number(y)) > 40, `${x}, ${y}`);
+});
