@@ -153,6 +153,8 @@ export interface OnCanvas extends Disc {
 
 /** Between a text and the dots beside its own, in pixels: any closer, and it would seem to name one of them. */
 const CLEARANCE = 12;
+/** Between two texts, one above the other: any closer, and a phone would seem to be that person's. */
+const TEXT_GAP = 6;
 
 /** A side without room for this needs no measuring. */
 const SMALLEST_CAPTION = { width: 20, height: SMALLEST_TEXT };
@@ -187,6 +189,8 @@ export function fitCaptions(
   let dots: TakenRoom<OnCanvas & Box> | undefined;
 
   function isMistakable(text: Box, { node }: OnCanvas): boolean {
+    const around = { ...text, top: text.top - TEXT_GAP, bottom: text.bottom + TEXT_GAP };
+    if (room.findAt(around, (taken) => texts.has(taken))) return true;
     if (!dots) {
       dots = createTakenRoom();
       for (const one of drawn) dots.take({ ...one, ...discBox(one.at, one.radius + CLEARANCE) });

@@ -39,6 +39,27 @@ test('captions cover neither each other nor other dots, nor stand at one, and th
   assert.equal(fit(nine, 45).length, 9, 'each finds a side');
 });
 
+test('two names between two dots leave a gap, or they would be read as one', () => {
+  const [upper, lower] = networkOf('person_1, phone_2').nodes.map((node, index) => {
+    return { node, at: { x: 200, y: 200 + 45 * index }, radius: 5, emphasis: null };
+  });
+  assert.ok(upper && lower);
+  const captions = fitCaptions(
+    { named: [upper, lower], drawn: [upper, lower] },
+    (node) => ({ side: [0, node === upper.node ? 1 : -1], isNarrow: false }),
+    (node, isNarrow) => writeCaption(node, { scale: 0.4, isSelected: false, isNarrow }, measure),
+    createTakenRoom(),
+    { width: 400, height: 400 },
+  );
+  assert.deepEqual(
+    captions.map(({ place }) => place.side),
+    [
+      [0, 1],
+      [0, 1],
+    ],
+  );
+});
+
 test('an edge label stands on its edge, and never where it could belong to another one', () => {
   const size = { width: 200, height: 100 };
   const edge = (pair: string, fromX: number, fromY: number, toX: number, toY: number) => {
