@@ -22,6 +22,8 @@ export function openShell({ headless, devtools, dialogs, localFolder }: ShellOpt
   const browser = startBrowser({ profileFolder, headless, devtools });
   const printBrowser = createPrintBrowser(join(localFolder, 'print-profile'));
   const watches: Unsubscribe[] = [];
+  /** Aborted by a lock: whoever comes next could save the recovery codes that were offered to another user. */
+  let offers = new AbortController();
   return {
     channels: browser.channels,
     dialogs,
@@ -33,7 +35,7 @@ export function openShell({ headless, devtools, dialogs, localFolder }: ShellOpt
     },
     async createWindow(options) {
       const window = await browser.createWindow(options);
-      window.on('fileOffered', (file) => saveOfferedFile(file, dialogs, window));
+      window.on('fileOffered', (file) => saveOfferedFile(file, dialogs, window, offers.signal));
       return window;
     },
     openPrintWindow: printBrowser.openPrintWindow,
@@ -42,7 +44,11 @@ export function openShell({ headless, devtools, dialogs, localFolder }: ShellOpt
     openPath: (path) => openPath(path),
     revealPath: (path) => revealPath(path),
     onWorkstationLocked(listener) {
-      const stop = onWorkstationLocked(listener);
+      const stop = onWorkstationLocked(() => {
+        offers.abort();
+        offers = new AbortController();
+        listener();
+      });
       watches.push(stop);
       return stop;
     },

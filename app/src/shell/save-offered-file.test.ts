@@ -9,6 +9,8 @@ test('a file that finds no place is not taken for saved', async () => {
     showSaveDialog: async () => ({ canceled: false, filePath: '/missing/folder/codes.txt' }),
     showErrorBox: async (title, text) => void errors.push(`${title}: ${text}`),
   } satisfies Partial<SystemDialogs>;
-  await saveOfferedFile({ title: 'Save', name: 'codes.txt', text: 'a' }, dialogs as never, {} as ShellWindow);
+  const offered = { title: 'Save', name: 'codes.txt', text: 'a' };
+  const { signal } = new AbortController();
+  await saveOfferedFile(offered, dialogs as never, {} as ShellWindow, signal);
   assert.match(errors.join(), /^codes\.txt was not saved: The destination folder was not found\./);
 });

@@ -15,13 +15,14 @@ export async function saveOfferedFile(
   file: OfferedFile,
   dialogs: SystemDialogs,
   window: ShellWindow,
+  withdrawn: AbortSignal,
 ): Promise<void> {
   const name = basename(file.name);
   try {
     const extension = extname(name).slice(1);
     const filters = [{ name: extension.toUpperCase(), extensions: [extension] }];
     const dialog = { title: file.title, defaultPath: join(startFolder(), name), filters };
-    const { canceled, filePath } = await dialogs.showSaveDialog(dialog, window);
+    const { canceled, filePath } = await dialogs.showSaveDialog(dialog, window, withdrawn);
     if (!canceled) await writePrivateFile(filePath, file.text);
   } catch (error) {
     const { message } = toSafeFailure(markFailure(error, { side: 'destination' }));

@@ -174,7 +174,12 @@ export interface SystemDialogs {
     dialog: OpenDialog,
     owner?: ShellWindow,
   ): Promise<{ canceled: boolean; filePaths: PickedPath[] }>;
-  showSaveDialog(dialog: SaveDialog, owner?: ShellWindow): Promise<{ canceled: boolean; filePath: string }>;
+  /** Closes as cancelled when `withdrawn` is aborted. */
+  showSaveDialog(
+    dialog: SaveDialog,
+    owner?: ShellWindow,
+    withdrawn?: AbortSignal,
+  ): Promise<{ canceled: boolean; filePath: string }>;
 }
 
 /** The desktop as the host sees it. No code outside this folder knows that a browser draws the window. */

@@ -109,7 +109,7 @@ test('where PowerShell is blocked, an error opens in Notepad, and a question fai
   await assert.rejects(dialogs.showMessageBox(box), { code: 'EACCES' });
 });
 
-test('a dialog closes with its window', { timeout: 60_000 }, async () => {
+test('a dialog closes with its window, and when it is withdrawn', { timeout: 60_000 }, async () => {
   const closed: (() => void)[] = [];
   const on = (_notice: string, listener: () => void) => {
     closed.push(listener);
@@ -121,9 +121,14 @@ test('a dialog closes with its window', { timeout: 60_000 }, async () => {
       runProgram(process.execPath, ['-e', 'setTimeout(() => {}, 90_000)'], needs),
     ),
   );
-  const answer = dialogs.showSaveDialog({}, owner);
+  const withdrawn = new AbortController();
+  const answers = [
+    dialogs.showSaveDialog({}, owner),
+    dialogs.showSaveDialog({}, undefined, withdrawn.signal),
+  ];
   for (const close of closed) close();
-  assert.deepEqual(await answer, { canceled: true, filePath: '' });
+  withdrawn.abort();
+  assert.deepEqual(await Promise.all(answers), Array(2).fill({ canceled: true, filePath: '' }));
 });
 
 test('a test answers dialogs in order, adds answers as it goes, and reads what was asked', async () => {

@@ -34,8 +34,9 @@ export const dialogsThrough = (backend: DialogBackend): SystemDialogs => ({
     const filePaths = (await askFor(owner, (signal) => backend.choosePaths(dialog, signal))) ?? [];
     return { canceled: !filePaths.length, filePaths: filePaths.map(vouchNotNamedByPage) };
   },
-  async showSaveDialog(dialog, owner) {
-    const filePath = (await askFor(owner, (signal) => backend.chooseTarget(dialog, signal))) ?? '';
+  async showSaveDialog(dialog, owner, withdrawn) {
+    const ask = (signal: AbortSignal) => backend.chooseTarget(dialog, signal);
+    const filePath = (await askFor(owner, ask, withdrawn)) ?? '';
     return { canceled: !filePath, filePath };
   },
 });
@@ -51,9 +52,12 @@ const withVisibleControls = (box: MessageBox): MessageBox => ({
 async function askFor<Answer>(
   owner: ShellWindow | undefined,
   ask: (signal: AbortSignal) => Promise<Answer | undefined>,
+  withdrawn?: AbortSignal,
 ): Promise<Answer | undefined> {
   const gone = new AbortController();
-  const unsubscribe = owner?.on('closed', () => gone.abort());
+  const close = () => gone.abort();
+  const unsubscribe = owner?.on('closed', close);
+  withdrawn?.addEventListener('abort', close, { once: true });
   try {
     return await awaitUser(gone, () => ask(gone.signal));
   } catch (error) {
@@ -61,5 +65,6 @@ async function askFor<Answer>(
     throw error;
   } finally {
     unsubscribe?.();
+    withdrawn?.removeEventListener('abort', close);
   }
 }
