@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import { passTime, settled } from '../open-app.ts';
+import { passTime, settled, tick } from '../open-app.ts';
 import { signIn, ADMIN as USER } from '../signed-in.ts';
 import { type FakeAnswers, type FakeHost, openPageWith } from './fake-host.ts';
 import { openWorkspace, signedIn, UNENCRYPTED } from './fake-workspace.ts';
@@ -131,6 +131,29 @@ test('work under way ends only when someone else signs in after a question', asy
   work.resolve({ ok: true });
   await settled(page);
   assert.equal(asked.filter((channel) => channel === 'auth:logout').length, 1);
+});
+
+test('long work that File activity does not list is not ended without a question either', async (t) => {
+  const ended: unknown[] = [];
+  const answers = openWorkspace({
+    'auth:leave': () => new Promise(() => {}),
+    'auth:logout': ({ endedWork }) => {
+      ended.push(endedWork);
+      return { ok: true };
+    },
+  });
+  const { page, notify } = await openPageWith(t, answers);
+  await signIn(page, USER);
+  answers['auth:login'] = () => signedIn({ username: 'bob', displayName: 'Bob Ray' });
+  await notify('auth:workstationLocked', undefined);
+  await messageOn(page);
+  await tick(page, 3000); // A save would have ended by then.
+  await page.type('#auth-login-user', 'bob');
+  await page.type('#auth-login-pass', 'engine-1843');
+  await page.keyboard.press('Enter');
+  await (await page.waitForSelector('#db-modal-confirm'))?.click();
+  await page.waitForSelector('#auth-overlay.is-leaving');
+  assert.match(JSON.stringify(ended), /"A longer task".+"Ended early, because Bob Ray signed in/);
 });
 
 test('a session whose database does not close leaves only a restart', async (t) => {

@@ -37,6 +37,19 @@ const NO_SESSION = 'QEL cannot confirm the current session. Restart QEL to sign 
 const SIGN_OUT_FAILED = 'QEL could not safely sign out. Restart QEL and try again.';
 const NOT_CLOSED = 'QEL could not safely close the case database. Restart QEL before signing in again.';
 
+/** A save that was under way when the workstation locked has ended by then. */
+const SHORT_WORK_MS = 3000;
+/** File activity doesn't list everything that takes long, such as reading a log. */
+const UNLISTED_WORK = 'A longer task';
+
+interface LeftSession {
+  readonly token: string;
+  readonly name: string;
+  readonly username: string;
+  readonly since: number;
+  isAtWork: boolean;
+}
+
 export type SessionLife = ReturnType<typeof createSessionLife>;
 
 /** The life cycle of a session on this page: its start, opening the workspace, and the three ways it ends. */
@@ -46,7 +59,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
   let ending: Promise<void> | undefined;
   let stopTracking = () => {};
   /** The session whose file work still runs while the workstation is locked. */
-  let left: { readonly token: string; readonly name: string; readonly username: string } | null = null;
+  let left: LeftSession | null = null;
   /** Counts the locks: what was asked for before one is not carried out after it. */
   let locks = 0;
   /** A sign-in and the end of the session that was left take turns, so that neither meets the other half-way. */
@@ -137,7 +150,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
   ): Promise<Answer | Refusal> =>
     takeTurn(async () => {
       const locksBefore = locks;
-      if (left && left.username !== returning.toLowerCase() && !(await mayEndWork(left.name))) {
+      if (left && left.username !== returning.toLowerCase() && !(await mayEndWork(left))) {
         return { ok: false, error: `The work of ${left.name} goes on. You can sign in when it has ended.` };
       }
       if (locks !== locksBefore) return { ok: false, error: LOCKED };
@@ -149,9 +162,16 @@ export function createSessionLife({ api, showToast, operations }: Context, start
       return answer;
     });
 
-  async function mayEndWork(name: string): Promise<boolean> {
-    const running = operations.listActive();
-    if (!running.length) return true; // Only a short request is still under way.
+  function listRunning({ since, isAtWork }: LeftSession): readonly string[] {
+    const listed = operations.listActive();
+    const isUnlisted = !listed.length && isAtWork && Date.now() - since >= SHORT_WORK_MS;
+    return isUnlisted ? [UNLISTED_WORK] : listed;
+  }
+
+  async function mayEndWork(session: LeftSession): Promise<boolean> {
+    const { name } = session;
+    const running = listRunning(session);
+    if (!running.length) return true;
     const question = {
       title: `End the work of ${name}?`,
       body: `Still running: ${running.join(', ')}. Signing in now ends it, and ${name} is told at the next sign-in.`,
@@ -162,21 +182,31 @@ export function createSessionLife({ api, showToast, operations }: Context, start
   }
 
   async function endLeftSession(endedBy?: string): Promise<void> {
-    const token = left?.token;
+    const ending = left;
     left = null;
-    if (token && (await signOut(token, operations.listUnseen(endedBy)))) {
-      askForRestart(api, 'Session ended', NOT_CLOSED);
+    if (!ending) return;
+    const work = operations.listUnseen(endedBy);
+    if (endedBy && listRunning(ending).includes(UNLISTED_WORK)) {
+      work.push({ operationId: '', title: UNLISTED_WORK, hasFailed: true, outcome: endedBy, details: [] });
     }
+    if (await signOut(ending.token, work)) askForRestart(api, 'Session ended', NOT_CLOSED);
   }
 
   /** The page gives the session up at once. The host ends it when the requests under way have been answered. */
   async function leaveSession({ username, displayName }: PublicSession): Promise<void> {
-    const leaving = { token: sessionToken(), username: username.toLowerCase(), name: displayName };
+    const leaving: LeftSession = {
+      token: sessionToken(),
+      username: username.toLowerCase(),
+      name: displayName,
+      since: Date.now(),
+      isAtWork: true,
+    };
     left = leaving;
     clearAuthResult();
     showScreen('login');
     showError(LOCKED);
     await api.authLeave(leaving.token).catch(() => {}); // What went wrong shows when the session is ended.
+    leaving.isAtWork = false;
     await takeTurn(async () => {
       if (left === leaving) await endLeftSession();
     });
