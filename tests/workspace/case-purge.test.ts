@@ -294,6 +294,13 @@ test('an administrator purges a case while the host has the workspace open', asy
   assert.equal((await ask('case:generateNumber', { prefix: 'ab-c!' })).caseNo, `ABC-${year}-0001`);
   assert.equal((await ask('case:generateNumber', { prefix: '-_' })).caseNo, `CASE-${year}-0001`);
   await assert.rejects(ask('case:purge', { caseId: 2 }), /Only archived cases can be purged/);
+  const { db: raw } = caseDb.ensureDb();
+  raw.exec("INSERT INTO packages (case_id, file_path) VALUES (1, '/')");
+  await assert.rejects(ask('case:purge', { caseId: 1 }), { code: 'QEL_MAINTENANCE_WORKER_FAILED' });
+  const newest = caseDb.ensureDb().db.prepare('SELECT message FROM logs ORDER BY id DESC').pluck().get();
+  assert.match(String(newest), /^Case purge failed: .+: Artifact cleanup stopped because/);
+  caseDb.ensureDb().db.exec("DELETE FROM packages WHERE file_path = '/'");
+  told.length = 0;
   const saved = savePackage(caseDb.ensureDb());
   const result = await ask('case:purge', { caseId: 1 });
   assert.deepEqual([result.deleted, result.cleanupWarnings], [[{ entity: 'case', id: 1 }], []]);

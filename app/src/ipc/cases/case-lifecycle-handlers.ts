@@ -1,5 +1,7 @@
+import { describePurgeFailure } from '../../db/cases/retention-sweep.ts';
 import { PURGE_PAUSE_DAYS } from '../../shared/cases/retention-sweep.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
+import { codeOf } from '../../shared/errors.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
 import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
@@ -35,6 +37,16 @@ export function registerCaseLifecycleHandlers({
   /** Tells the page which columns of a case have changed. */
   const changed = (caseId: number, fields: string, refreshHints: readonly string[]) =>
     mutationResult({ updated: [entityRef('case', caseId, { fields: fields.split(' ') })], refreshHints });
+
+  /** The refusal sends the administrator to the system log, which must name the file that stopped the purge. */
+  function recordPurgeFailure(error: unknown, caseId: number, actor: string): never {
+    if (codeOf(error) === 'QEL_MAINTENANCE_WORKER_FAILED') {
+      const meta = readRecord(describePurgeFailure(error instanceof Error && error.cause));
+      const message = ['Case purge failed', meta.failedPath, meta.error].filter(Boolean).join(': ');
+      caseDb.ensureDb().addLog({ level: 'Warn', caseId, actor, message, meta });
+    }
+    throw error;
+  }
 
   attach(caseChannels, {
     'case:generateNumber': ({ prefix, scheme }) => {
@@ -85,7 +97,9 @@ export function registerCaseLifecycleHandlers({
           const job = { caseId, actor: call.actor, dbPath: caseDb.dbPath, passphrase, provenPackages };
           return runMaintenanceJobImmediately('purgeCase', job);
         },
-      ).finally(caseDb.lookForInterruptedPurges);
+      )
+        .finally(caseDb.lookForInterruptedPurges)
+        .catch((error) => recordPurgeFailure(error, caseId, call.actor));
       return mutationResult({
         deleted: [entityRef('case', caseId)],
         refreshHints: REFRESH_HINTS.archive,
