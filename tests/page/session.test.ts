@@ -316,14 +316,12 @@ for (const isReplaced of [false, true]) {
   test(`recovery codes that a lock has hidden are shown again until their user ${end}`, async (t) => {
     const codes = ['3F9A-0000-0000-0000'];
     let madeAt = '2026-01-01T00:00:00.000Z';
-    const { page, notify } = await openPageWith(
-      t,
-      openWorkspace({
-        'auth:status': () => ({ state: 'first_run' }),
-        'auth:setup': () => ({ ...signedIn(), recoveryCodes: codes }),
-        'auth:recoveryCodeCount': () => ({ ok: true, count: codes.length, madeAt, required: false }),
-      }),
-    );
+    const answers = openWorkspace({
+      'auth:status': () => ({ state: 'first_run' }),
+      'auth:setup': () => ({ ...signedIn(), recoveryCodes: codes }),
+      'auth:recoveryCodeCount': () => ({ ok: true, count: codes.length, madeAt, required: false }),
+    });
+    const { page, notify, asked } = await openPageWith(t, answers);
     await page.waitForSelector('#auth-screen-setup:not([hidden])');
     await page.type('#auth-setup-user', USER.username);
     await page.type('#auth-setup-display', USER.displayName);
@@ -334,17 +332,29 @@ for (const isReplaced of [false, true]) {
       await page.waitForSelector('#auth-screen-codes:not([hidden])');
       return page.$$eval('#auth-codes-grid li', (all) => all.map(({ textContent }) => textContent));
     };
-    const lockAndReturn = async () => {
-      await notify('auth:workstationLocked', undefined);
-      await messageOn(page);
+    const comeAs = async (username: string) => {
+      answers['auth:login'] = () => signedIn({ username });
       assert.equal(await page.$('#auth-codes-grid li'), null);
       await page.click('#auth-login-user', { count: 3 });
-      await page.keyboard.type(USER.username);
+      await page.keyboard.type(username);
       await page.type('#auth-login-pass', USER.password);
       await page.keyboard.press('Enter');
     };
+    const lockAndReturn = async (username = USER.username) => {
+      await notify('auth:workstationLocked', undefined);
+      await messageOn(page);
+      await comeAs(username);
+    };
     assert.deepEqual(await shownCodes(), codes);
-    await lockAndReturn();
+    await lockAndReturn('bob');
+    await page.waitForSelector('#auth-overlay.is-leaving');
+    await passTime(page, 1000);
+    await page.click('#nav-logout');
+    await (await page.waitForSelector('#db-modal-confirm', { visible: true }))?.click();
+    await page.waitForSelector('#auth-screen-login:not([hidden])');
+    await settled(page);
+    assert.equal(asked.includes('app:reloadRenderer'), false, 'the codes would be gone');
+    await comeAs(USER.username);
     assert.deepEqual(await shownCodes(), codes);
 
     if (isReplaced) madeAt = '9999-01-01T00:00:00.000Z';

@@ -14,6 +14,8 @@ declare module '../page/operations.ts' {
   interface PageOperations {
     /** Makes a signed-in user's new codes and shows them over the application until they are saved. */
     generateRecoveryFromSettings(currentPassword: string): Promise<Outcome>;
+    /** Whether this page keeps codes that a user has yet to confirm. They would be lost with it. */
+    keepsRecoveryCodes(): boolean;
   }
 }
 
@@ -182,7 +184,7 @@ export function initCodesScreen({ api, afterAuthSuccess, endIfGone }: Needs) {
     }
   }
 
-  provide({ generateRecoveryFromSettings });
+  provide({ generateRecoveryFromSettings, keepsRecoveryCodes: () => unconfirmed !== null });
   onSessionEnd(() => setPurpose(null));
   onMarkup('data-qel-action', {
     'auth-codes-generate': (button: HTMLButtonElement) =>

@@ -267,6 +267,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
         const error = await returnToSignIn();
         hideDbModal('confirmed');
         if (error) return showToast(error, 'error', 12_000);
+        if (perform('keepsRecoveryCodes')) return; // Of somebody who has left this computer locked.
         allowUnload();
         await api.appReloadRenderer();
       },
