@@ -102,6 +102,9 @@ const TIME_ONLY = wholeHeader('time event_time log_time alarm_time trans_time ac
 const HALF_DAY = wholeHeader('am_pm ampm meridiem');
 const OFFSET = /((utc|gmt)[\s/]*)+[+\-\u2212]\s*\d/g;
 const TIME_ZONE = wholeHeader('time_zone tz utc_offset gmt_offset time_zone_offset');
+/** "Occurred (EST)", "Time (America/New_York)" */
+const NAMED_ZONE =
+  /[([]([ecmp][sd]t|[cew]es?t|[bij]st|ae[sd]t|(africa|america|asia|australia|europe|pacific|us)\/\w+)[)\]]/;
 /** Beside these, a state is a part of the country. */
 const ADDRESS = /(^|_)city|zip|postal|postcode/;
 /** Windows names these only in its event logs, whose "Level" is a severity and no floor. */
@@ -196,7 +199,7 @@ export const namesUtc = (header: string): boolean =>
 
 /** Whether the column says in which time zone the log's clock stands: in its cells, or as "Time (GMT+1)". */
 export const namesTimeZone = (header: string): boolean =>
-  TIME_ZONE.test(plainName(header)) || keyOf(header).search(OFFSET) >= 0;
+  TIME_ZONE.test(plainName(header)) || keyOf(header).search(OFFSET) >= 0 || NAMED_ZONE.test(keyOf(header));
 
 const normalized = (headers: readonly string[]): string[] => headers.map(keyOf).filter(Boolean);
 
