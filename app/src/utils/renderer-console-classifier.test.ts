@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { classifyRendererConsoleMessage, isMapFailure } from './renderer-console-classifier.ts';
+import { pathToFileURL } from 'node:url';
+import { builtFile } from './build-folder.ts';
+import { classifyRendererConsoleMessage, isMapFailure, nameSource } from './renderer-console-classifier.ts';
 
 test('page messages are logged by their level, but for the complaints that mean nothing', () => {
   const complaint = "The directive 'frame-ancestors' is ignored when delivered via a <META> element.";
@@ -32,4 +34,10 @@ test('a map that lacks tiles or letters does not flood the log', () => {
   );
   assert.equal(isMapFailure('Unable to load glyph range 0, 0-255. Rendering codepoint U+004B', null), true);
   assert.equal(isMapFailure('Failed to load resource', 'file:///app/renderer/main.js'), false);
+});
+
+test('a video that is away is not named in the log', () => {
+  const script = String(pathToFileURL(builtFile('renderer', 'main.js')));
+  assert.equal(nameSource(script), script);
+  assert.equal(nameSource('file:///data/recon-assets/case-1/1/gate.mp4'), null);
 });

@@ -1,4 +1,6 @@
+import { pathToFileURL } from 'node:url';
 import { MAP_FOLDER } from '../shared/maps/map-fetch.ts';
+import { builtFile } from './build-folder.ts';
 import type { LogLevel } from './rolling-log.ts';
 
 export interface ConsoleClass {
@@ -36,3 +38,9 @@ export function classifyRendererConsoleMessage(level: number, message: string): 
  */
 export const isMapFailure = (message: string, source: string | null): boolean =>
   message.startsWith('Unable to load glyph range') || Boolean(source?.includes(`/${MAP_FOLDER}/`));
+
+const OWN_FILES = `${pathToFileURL(builtFile('renderer'))}/`;
+
+/** Names a file of the application as where a message comes from, but no video or photo: the log outlives their case. */
+export const nameSource = (source: string | null): string | null =>
+  source?.startsWith(OWN_FILES) ? source : null;

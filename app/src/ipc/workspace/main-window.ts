@@ -2,7 +2,11 @@ import type { HostMaps } from '../../maps/open-maps.ts';
 import { APP_BUILD_LABEL, APP_PRODUCT_NAME, APP_SHORT_NAME, APP_VERSION } from '../../shared/app-meta.ts';
 import type { Shell, ShellWindow } from '../../shell/shell.ts';
 import { builtFile } from '../../utils/build-folder.ts';
-import { classifyRendererConsoleMessage, isMapFailure } from '../../utils/renderer-console-classifier.ts';
+import {
+  classifyRendererConsoleMessage,
+  isMapFailure,
+  nameSource,
+} from '../../utils/renderer-console-classifier.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 
 /** The one document that the window shows, and the one that may ask the host for anything. */
@@ -27,7 +31,13 @@ export async function createMainWindow(shell: Shell, maps: HostMaps): Promise<Sh
   window.on('console', ({ level, line, source, message }) => {
     if (isMapFailure(message, source)) return;
     const { severity, event, benign } = classifyRendererConsoleMessage(level, message);
-    log.write(severity, event, { level, line, sourceId: source, message, ...(benign && { benign }) });
+    log.write(severity, event, {
+      level,
+      line,
+      sourceId: nameSource(source),
+      message,
+      ...(benign && { benign }),
+    });
   });
   window.on('bridgeFailed', (detail) => log.error('The bridge script failed.', detail));
   window.on('loadFailed', (detail) => log.error('Renderer failed to load.', detail));
