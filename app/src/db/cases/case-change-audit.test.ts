@@ -26,7 +26,6 @@ describe('the audit message of a case update', () => {
     ['nothing new', { status: 'Active', priority: 2, title: null, refs: { police: ' ' } }, null],
     ['an empty title where there was none', { title: '' }, 'Case title changed: blank'],
     ['a status', { status: 'Closed' }, 'Case status changed from Active to Closed'],
-    ['a priority', { priority: 'CRIT' }, 'Case priority changed from 2 to Critical'],
     ['a long text', { title: long }, `Case title changed: ${'x'.repeat(45)}…`],
     ['a time', { incidentStartAt: '2026-01-06T09:00' }, 'Case incident start updated: Jan 06, 2026, 09:00'],
     ['a loss', { lossImpact: { damage: 5, assetCalc: 9 } }, 'Case lossImpact.damage updated: 5'],

@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import { priorityLabel } from '../../shared/cases/priorities.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
-import { wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
+import { wordAuditChange, wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseRow } from './case-statements.ts';
 
@@ -11,6 +10,9 @@ export interface CaseFieldChange {
   readonly label: string;
   readonly before: unknown;
   readonly after: unknown;
+  /** What a code meant when it was changed. */
+  readonly beforeName?: string;
+  readonly afterName?: string;
 }
 
 /** A field's member in a case patch, its column, and its name in the audit log. */
@@ -98,14 +100,8 @@ export function collectCasePatchChanges(row: CaseRow, patch: AuditedCasePatch): 
     const after = patch.refs?.[member];
     if (after != null) compare(column, label, readText(row[column]), readText(after));
   }
-  return changes.map(namePriority);
+  return changes;
 }
-
-/** The log names priorities as the page does. */
-const namePriority = (change: CaseFieldChange): CaseFieldChange =>
-  change.field === 'priority'
-    ? { ...change, before: priorityLabel(change.before), after: priorityLabel(change.after) }
-    : change;
 
 const scalarText = (value: unknown): string =>
   typeof value === 'object' ? JSON.stringify(value) : String(value);
@@ -149,7 +145,8 @@ function compactAuditText(value: unknown): string {
  * The audit message of a case update, or null when it has changed nothing. Between two Arabic or Hebrew texts, an arrow
  * would point the wrong way.
  */
-export function buildCaseUpdateLogMessage(changes: readonly CaseFieldChange[]): string | null {
+export function buildCaseUpdateLogMessage(given: readonly CaseFieldChange[]): string | null {
+  const changes = given.map(wordAuditChange);
   const [first] = changes;
   if (!first) return null;
   if (changes.length === 1) return `Case ${describeAlone(first)}`;

@@ -45,6 +45,30 @@ describe('a case update', () => {
     assert.equal(db.prepare('SELECT actor FROM logs').pluck().get(), 'Bo');
   });
 
+  test('tells what codes mean, and keeps it with the row when the settings change', () => {
+    const { db, cases, audit } = openCase({ priority: '2', location_code: 'GONE' });
+    const places = [{ code: 'ho', name: 'Head Office' }, 'Yard'];
+    cases.setSetting('locations', places);
+    cases.updateCase(1, { priority: 'CRIT' });
+    cases.updateCase(1, { classificationCode: 'PUB' });
+    cases.updateCase(1, { locationCode: 'HO' });
+    cases.updateCase(1, { locationCode: 'Yard' });
+    assert.deepEqual(audit(), [
+      'Case priority changed from 2 to Critical',
+      'Case classification updated: Public',
+      'Case location updated: Head Office',
+      'Case location updated: Yard',
+    ]);
+    const logged = db.prepare<[], string>('SELECT meta_json FROM logs WHERE id = 3').pluck().get();
+    const change = { field: 'location_code', label: 'location', before: 'GONE', after: 'HO' };
+    assert.deepEqual(JSON.parse(logged ?? ''), { changes: [{ ...change, afterName: 'Head Office' }] });
+    const isSeen = { classificationCode: 'CONF', expected: { priority: 'LOW', classificationCode: 'INT' } };
+    assert.throws(
+      () => cases.updateCase(1, isSeen),
+      /priority is now “Critical”.*Critical\), its classification is now “Public” \(.*Public\)\./,
+    );
+  });
+
   test('tells all changes in its audit row, whatever the length of a text', () => {
     const start = 'Ж'.repeat(30_000);
     const { db, cases } = openCase({ description: `${start}old` });

@@ -9,6 +9,7 @@ import type { Conflict } from '../changed-meanwhile.ts';
 import { reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import { createMapLinks } from '../maps/map-links.ts';
+import { createCodeNames } from '../settings/code-names.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { withExcerpts } from '../workstream/audit-log.ts';
 import {
@@ -63,6 +64,7 @@ export function createCaseUpdate(
   const { db, statements, changeCase, changedMeanwhile } = unit;
   const { keepRecordNames } = createMapLinks(unit);
   const links = createEmbeddedLinks(db);
+  const { nameOfCode, withCodeNames } = createCodeNames(unit);
   const setClosedAt = db.prepare<[closedAt: string | null, id: number]>(
     'UPDATE cases SET closed_at = ? WHERE id = ?',
   );
@@ -107,7 +109,7 @@ export function createCaseUpdate(
         lossImpact,
         vehicles: vehicles?.result.vehicles,
         orgs: orgs?.result.orgs,
-      });
+      }).map((change) => withCodeNames(change.field, change));
       for (const { field, after } of changes) if (field.startsWith('lossImpact.')) refuseNegative(after);
       const columns = {
         ...columnsOf(CASE_PATCH_FIELDS, fields),
@@ -148,10 +150,10 @@ export function createCaseUpdate(
       return shown !== null && ![shown, sentText(patch[member])].includes(storedIn(column));
     });
     if (!unseen.length) return;
-    const conflicts = unseen.map(([, column, label], place) => ({
-      what: `${place ? 'its' : "The case's"} ${label} is now “${wordAuditValue(storedIn(column))}”`,
-      field: column,
-    }));
+    const conflicts = unseen.map(([, column, label], place) => {
+      const value = nameOfCode(column, storedIn(column)) || wordAuditValue(storedIn(column));
+      return { what: `${place ? 'its' : "The case's"} ${label} is now “${value}”`, field: column };
+    });
     throw changedMeanwhile(row.id, conflicts, ({ meta }, column) =>
       readList(meta.changes).some((change) => {
         const { field, after } = readRecord(change);

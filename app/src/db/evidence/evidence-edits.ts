@@ -8,6 +8,7 @@ import { isoNow } from '../../shared/values/time.ts';
 import { prepareLinkRemoval } from '../cases/link-removal.ts';
 import { readJsonList } from '../json-columns.ts';
 import { createMapLinks } from '../maps/map-links.ts';
+import { createCodeNames } from '../settings/code-names.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {
   type EvidenceAccessRow,
@@ -70,24 +71,26 @@ const COLUMN_LABELS: Partial<Record<keyof EvidenceColumns, string>> = {
   event_at: 'Date',
 };
 
-/** What a patch changes, in the form in which the audit timeline tells it. */
-function changesBy(row: EvidenceAccessRow, patch: EvidenceColumns) {
-  const textOf = (value: unknown) => (value === 1 ? 'Yes' : value === 0 ? 'No' : String(value ?? ''));
-  return (Object.keys(COLUMN_LABELS) as (keyof EvidenceColumns)[]).flatMap((column) => {
-    const [before, after] = [textOf(row[column]), textOf(patch[column])];
-    return patch[column] == null || before === after ? [] : [{ label: COLUMN_LABELS[column], before, after }];
-  });
-}
-
 const ACCESS_ACTIONS = ['view', 'preview', 'open'];
 
 export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & EvidenceLookups): EvidenceEdits {
   const { db, addLog, changeCase, changedMeanwhile, runImmediateTransaction } = unit;
   const { keepRecordNames } = createMapLinks(unit);
+  const { withCodeNames } = createCodeNames(unit);
   const removeLinks = prepareLinkRemoval(db, ['file', 'evidence']);
   const storedNote = db
     .prepare<[evidenceId: number], string | null>('SELECT note FROM evidence_notes WHERE evidence_id = ?')
     .pluck();
+
+  /** What a patch changes, in the form in which the audit timeline tells it. */
+  function changesBy(row: EvidenceAccessRow, patch: EvidenceColumns) {
+    const textOf = (value: unknown) => (value === 1 ? 'Yes' : value === 0 ? 'No' : String(value ?? ''));
+    return (Object.keys(COLUMN_LABELS) as (keyof EvidenceColumns)[]).flatMap((column) => {
+      const [before, after] = [textOf(row[column]), textOf(patch[column])];
+      if (patch[column] == null || before === after) return [];
+      return [withCodeNames(column, { label: COLUMN_LABELS[column], before, after })];
+    });
+  }
 
   function logIntegrity(
     row: EvidenceAccessRow,

@@ -21,7 +21,7 @@ test('each edit stores its value and writes its audit row', () => {
         fields: Object.keys(values),
         values,
         changes: [
-          { label: 'Document type', before: '', after: 'IMG' },
+          { label: 'Document type', before: '', after: 'IMG', afterName: 'Forensic image' },
           { label: 'Selected for export', before: 'Yes', after: 'No' },
         ],
       },

@@ -63,6 +63,10 @@ test("a row's metadata is summarised in some redacted lines", () => {
     [{ reason: `${'x'.repeat(236)}📷long` }, `${'x'.repeat(236)}...`],
     [{ changes: [{ field: 'ref', before: 'PR-12', after: '' }] }, 'ref cleared (was PR-12).'],
     [
+      { changes: [{ label: 'place', before: 'OLD', after: 'HO', afterName: 'Head Office' }] },
+      'place changed from OLD to Head Office.',
+    ],
+    [
       { changes: [{ label: 'Lock', from: false, to: true }, { after: 0 }, { after: 'third' }] },
       'Lock changed from No to Yes. Value changed to 0. Value changed to third.',
     ],

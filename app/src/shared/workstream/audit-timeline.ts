@@ -1,5 +1,5 @@
 import { QelTimeFormat } from '../time-format.ts';
-import { readRecord } from '../values/read.ts';
+import { isRecord, readList, readRecord } from '../values/read.ts';
 
 export const AUDIT_TIMELINE_PAGE_SIZE = 250;
 
@@ -105,7 +105,13 @@ export function auditTimelineTypeOf(level: string, category: string, message: st
   return rule?.[1] ?? (level.toLowerCase() === 'audit' ? 'audit' : 'general');
 }
 
-/** The row's metadata, not yet redacted. Empty unless it is a JSON object. */
+/** A changed field with the names of its codes instead of the codes. Older rows have only codes. */
+export const wordAuditChange = <Change>(change: Change): Change => {
+  const { before, after, beforeName = before, afterName = after } = readRecord(change);
+  return isRecord(change) ? { ...change, before: beforeName, after: afterName } : change;
+};
+
+/** The row's metadata for people, not yet redacted. Empty unless it is a JSON object. */
 export function readAuditMetadata({
   meta_json,
   meta,
@@ -115,7 +121,8 @@ export function readAuditMetadata({
 }): Readonly<Record<string, unknown>> {
   const given = meta_json ?? meta;
   try {
-    return readRecord(typeof given === 'string' ? JSON.parse(given) : given);
+    const stored = readRecord(typeof given === 'string' ? JSON.parse(given) : given);
+    return stored.changes ? { ...stored, changes: readList(stored.changes).map(wordAuditChange) } : stored;
   } catch {
     return {};
   }
