@@ -92,6 +92,14 @@ test('a package holds every part, lists each file once, and is recorded in the c
       `Export package created: ${name}`,
     ],
   );
+  assert.deepEqual(rows.at(-1)?.meta.fileNames.toSorted(), [
+    '01_Alex_Quinn.png',
+    '02_Alex_Quinn.png',
+    'EV-0003_COC_log.txt',
+    'EV-0003_COC_log_1.txt',
+    'empty.txt',
+    'scene.png',
+  ]);
   assert.equal(rows.at(-1)?.meta.originalInventoryReceipt.sha256, hashOf(text('Integrity_Notice.json')));
 });
 

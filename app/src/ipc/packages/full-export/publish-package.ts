@@ -2,7 +2,7 @@
 import { basename } from 'node:path';
 import { codeOf } from '../../../shared/errors.ts';
 import type { PackageReceipt } from '../../../shared/packages/full-export.ts';
-import { INTEGRITY_NOTICE_PATH } from '../../../shared/packages/manifest.ts';
+import { type ExportManifest, INTEGRITY_NOTICE_PATH } from '../../../shared/packages/manifest.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { markFailure } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
@@ -91,6 +91,19 @@ interface SavedRecord {
   readonly sha256?: string;
 }
 
+/** Leaves out what was made for the package, such as reports. */
+const namesOfOriginals = (manifest: ExportManifest): readonly string[] => [
+  ...manifest.files.map(({ filename }) => filename),
+  // Every item's photo has the same name.
+  ...manifest.physicalFiles.map(({ type, filename, relativePath }) =>
+    type === 'photo' ? `${filename} (${relativePath.split('/').at(-2)})` : filename,
+  ),
+  ...[...manifest.mapFiles, ...manifest.reconFiles]
+    .filter(({ type }) => ['incident_map_plan_source', 'recon_source', 'recon_clip'].includes(type))
+    .map(({ filename }) => filename),
+  ...manifest.statementFiles.map(({ filename }) => filename),
+];
+
 function auditOutput(publication: PackagePublication, output: SavedRecord): AuditReceipt {
   const { guard, manifest, requested, originals, signoff } = publication;
   const { db } = guard;
@@ -103,7 +116,7 @@ function auditOutput(publication: PackagePublication, output: SavedRecord): Audi
     includeManifest: requested.manifest,
     // A paper that is printed later tells what has left the workspace.
     summary: `Contents: ${manifest.sections.included.join(', ')}.`,
-    ...listSentFiles(manifest.files.map(({ filename }) => filename)),
+    ...listSentFiles(namesOfOriginals(manifest)),
     physicalFileCount: manifest.physicalFiles.length,
     cocFileCount: manifest.cocFiles.length,
     originalInventoryReceipt: {
