@@ -136,6 +136,16 @@ test("a row's metadata is summarised in some redacted lines", () => {
       `with the photo a.jpg (5 B), SHA-256 ${HASH}`,
     ],
     [
+      {
+        mediaType: 'photo',
+        filePath: 'C:\\x\\ev-8\\photo_1798452613343_door.jpg',
+        previousFilePath: '/x/ev-8/photo_1798452607966_key_1.jpg',
+        sizeBytes: 1536,
+        sha256: HASH,
+      },
+      `door.jpg (1.5 KB), SHA-256 ${HASH}, in place of key_1.jpg`,
+    ],
+    [
       { fileNames: ['a.jpg', 'b.jpg'], fileCount: 47, zipPath: '/x/a.zip' },
       'Files: a.jpg, b.jpg and 45 more',
     ],

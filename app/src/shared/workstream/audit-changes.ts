@@ -24,6 +24,7 @@ export function describeAuditChanges(meta: Fields): string {
     [...shown, more > 0 && `And ${more} more.`].filter(Boolean).join(' ') ||
     describeTextList(meta) ||
     describePhotos(meta) ||
+    describeItemMedium(meta) ||
     describeFileNames(meta)
   );
 }
@@ -169,6 +170,17 @@ function describePhotos(meta: Fields): string {
   if (!photo && !former) return describeLostPhoto(meta).trim();
   const name = wordValue(meta.name);
   return `${name && `${name}: `}${[photo, former].filter(Boolean).join(', in place of ')}`;
+}
+
+/** The photo or attachment of a physical item. Its stored path begins its file name with the kind and the time of intake. */
+function describeItemMedium({ mediaType, filePath, previousFilePath, ...medium }: Fields): string {
+  const nameOf = (path: unknown) =>
+    readText(path)
+      .replace(/^.*[\\/]/, '')
+      .replace(/^(?:photo|attachment)_\d+_/, '');
+  const name = mediaType ? nameOf(filePath) : '';
+  const file = describeFile(name, medium.sizeBytes, medium.sha256);
+  return name && previousFilePath ? `${file}, in place of ${nameOf(previousFilePath)}` : file;
 }
 
 /** Of a record that was removed together with its photo. */
