@@ -18,6 +18,8 @@ const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purp
 /** What is printed about a row's metadata. Unlike the summary on screen, it is redacted. */
 export function summarizeAuditMetadata(row: AuditLogEntry): string {
   const meta = readRecord(sanitizeAuditExportValue(readAuditMetadata(row)));
+  // A reason doesn't say to whom an item went.
+  if (meta.custodyEventId) return describeAuditFields(meta);
   const prose = PROSE_KEYS.map((key) => limitSummary(wordValue(meta[key]))).find(Boolean);
   if (prose) return [prose, describeFileNames(meta)].filter(Boolean).join(' ');
   return describeAuditChanges(meta) || describeNamedFile(meta) || describeAuditFields(meta);

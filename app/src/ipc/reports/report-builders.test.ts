@@ -146,9 +146,14 @@ test("a row's metadata is summarised in some redacted lines", () => {
       `door.jpg (1.5 KB), SHA-256 ${HASH}, in place of key_1.jpg`,
     ],
     [
+      { filename: 'a.txt', integrity: { comparison: 'mismatch' }, review: { reason: 'For the court' } },
+      'It does not match its recorded hash. Reason: For the court',
+    ],
+    [
       { fileNames: ['a.jpg', 'b.jpg'], fileCount: 47, zipPath: '/x/a.zip' },
       'Files: a.jpg, b.jpg and 45 more',
     ],
+    [{ custodyEventId: 2, toCustodian: 'Lab', reason: 'Altered' }, 'to custodian: Lab · reason: Altered'],
     [{ reason: 'Unread.', fileNames: ['a.jpg'], fileCount: 1 }, 'Unread. Files: a.jpg'],
     [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (1.5 KB)'],
     [{ fileName: 'a', sizeBytes: 1, sha256: HASH }, `a (1 B), SHA-256 ${HASH}`],

@@ -25,6 +25,7 @@ export function describeAuditChanges(meta: Fields): string {
     describeTextList(meta) ||
     describePhotos(meta) ||
     describeItemMedium(meta) ||
+    describeReviewCopy(meta) ||
     describeFileNames(meta)
   );
 }
@@ -181,6 +182,14 @@ function describeItemMedium({ mediaType, filePath, previousFilePath, ...medium }
   const name = mediaType ? nameOf(filePath) : '';
   const file = describeFile(name, medium.sizeBytes, medium.sha256);
   return name && previousFilePath ? `${file}, in place of ${nameOf(previousFilePath)}` : file;
+}
+
+/** An original that has left although its content wasn't proven. */
+function describeReviewCopy({ review, integrity }: Fields): string {
+  const reason = wordValue(readRecord(review).reason);
+  const { comparison } = readRecord(integrity);
+  const finding = comparison === 'mismatch' ? 'does not match its recorded' : 'has no valid recorded';
+  return reason && `It ${finding} hash. Reason: ${excerptAt(reason, 0, MAX_FACT_LENGTH)}`;
 }
 
 /** Of a record that was removed together with its photo. */
