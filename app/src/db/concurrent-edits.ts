@@ -62,7 +62,7 @@ export function reconcileEdits({ stored, shown, edits, nameOf, refusal }: Edited
 }
 
 /** "deviceType" as "device type", "eventAt" as "event time", "isStolen" as "stolen". */
-const wordsOf = (field: string): string =>
+export const wordsOf = (field: string): string =>
   field
     .replace(/^is(?=[A-Z])/, '')
     .replace(/At$/, 'Time')

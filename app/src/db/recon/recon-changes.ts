@@ -1,6 +1,8 @@
 import { RECON_CHANGE } from '../../shared/recon/recon-records.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
+import { wordsOf } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { withExcerpts } from '../workstream/audit-log.ts';
 
 /** A field that a patch may change: its column, and how the page's value is read. Null clears the column. */
 type PatchField<Row> = {
@@ -21,6 +23,21 @@ export function readReconPatch<Row>(fields: PatchFields<Row>, patch: unknown) {
   ) as Partial<Row>;
   return { changedFields, columns };
 }
+
+/** For the audit row of a patch: the fields that say something else now. `record` names it, as in “Gate”. */
+export const describeReconPatch = <Row>(
+  record: string,
+  fields: PatchFields<Row>,
+  before: Row,
+  after: Partial<Row>,
+) => ({
+  changes: Object.entries(fields).flatMap(([name, [column]]) => {
+    const textOf = (value: unknown) => (name.startsWith('is') ? Boolean(value) : (value ?? ''));
+    const [was, is] = [textOf(before[column]), textOf(after[column])];
+    if (after[column] === undefined || was === is) return [];
+    return [{ label: `${wordsOf(name)} of ${record}`, before: was, after: is }];
+  }),
+});
 
 /** For the audit row of a clip that was moved: where it stood, and where it stands now. */
 export const movedClip = <Row extends { readonly clip_start_at: string | null }>(
@@ -70,8 +87,8 @@ export const reconChanges = ({
     );
   },
   audit(caseId, actor, what, meta) {
-    const message = RECON_CHANGE + what;
-    addLog({ level: 'Audit', category: 'Case', caseId, actor: actor || 'User', message, meta });
+    const row = { caseId, actor: actor || 'User', message: RECON_CHANGE + what, meta: withExcerpts(meta) };
+    addLog({ level: 'Audit', category: 'Case', ...row });
   },
 });
 

@@ -4,6 +4,7 @@ import { readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import {
+  describeReconPatch,
   movedClip,
   type PatchFields,
   readReconPatch,
@@ -119,8 +120,15 @@ export function createReconClips(unit: CaseUnit): ReconClips {
           typeof columns.notes === 'string' && replaced !== null
             ? { notes: mergeTexts(replaced, row.notes ?? '', columns.notes) }
             : {};
-        statements.stmtUpdateReconClip.run({ ...row, ...columns, ...notes, updated_at: isoNow() });
-        const meta = { sessionId: row.session_id, clipId, changedFields, ...movedClip(row, columns) };
+        const changed = { ...columns, ...notes };
+        statements.stmtUpdateReconClip.run({ ...row, ...changed, updated_at: isoNow() });
+        const meta = {
+          sessionId: row.session_id,
+          clipId,
+          changedFields,
+          ...movedClip(row, columns),
+          ...describeReconPatch(`“${row.label ?? ''}”`, CLIP_FIELDS, row, changed),
+        };
         if (changedFields.length) audit(case_id, actor, 'clip updated', meta);
       });
     },

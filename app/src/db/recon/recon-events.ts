@@ -5,7 +5,14 @@ import { reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { createEventLists, type ReconEventLists } from './event-lists.ts';
 import { keepLogValues } from './log-values.ts';
-import { type PatchFields, readReconPatch, reconChanges, sentFlag, sentNumber } from './recon-changes.ts';
+import {
+  describeReconPatch,
+  type PatchFields,
+  readReconPatch,
+  reconChanges,
+  sentFlag,
+  sentNumber,
+} from './recon-changes.ts';
 import { mapEvent } from './recon-rows.ts';
 import { LISTED_EVENTS, type ListedEventRow, type ReconEventRow } from './recon-statements.ts';
 
@@ -86,8 +93,9 @@ export function createReconEvents(unit: CaseUnit): ReconEvents {
         const corrected_fields_json = keepLogValues(row, corrected);
         statements.stmtUpdateReconEvent.run({ ...corrected, corrected_fields_json });
         const { session_id: sessionId, source_id: sourceId } = row;
-        const meta = { sessionId, sourceId, eventId, changedFields };
-        audit(case_id, actor, 'event updated', meta);
+        const event = row.original_ts ? `the event at ${row.original_ts}` : 'an event without a time';
+        const changes = describeReconPatch(event, EVENT_FIELDS, row, columns);
+        audit(case_id, actor, 'event updated', { sessionId, sourceId, eventId, changedFields, ...changes });
       }),
 
     recomputeReconConflicts: (sessionId) =>

@@ -2,7 +2,14 @@ import type { ReconMapClip } from '../../shared/recon/recon-records.ts';
 import { readText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { movedClip, type PatchFields, readReconPatch, reconChanges, sentFlag } from './recon-changes.ts';
+import {
+  describeReconPatch,
+  movedClip,
+  type PatchFields,
+  readReconPatch,
+  reconChanges,
+  sentFlag,
+} from './recon-changes.ts';
 import { mapMapClip } from './recon-rows.ts';
 import type { ReconMapClipRow } from './recon-statements.ts';
 
@@ -101,7 +108,8 @@ export function createReconMapClips(unit: CaseUnit): ReconMapClips {
         statements.stmtUpdateReconMapClip.run(row);
         const { session_id: sessionId, map_artifact_id: mapArtifactId } = row;
         const moved = movedClip(before, columns);
-        const meta = { sessionId, mapClipId, mapArtifactId, changedFields, ...moved };
+        const changes = describeReconPatch(`“${before.label ?? ''}”`, MAP_CLIP_FIELDS, before, columns);
+        const meta = { sessionId, mapClipId, mapArtifactId, changedFields, ...moved, ...changes };
         if (changedFields.length) audit(case_id, actor, 'map clip updated', meta);
       });
     },

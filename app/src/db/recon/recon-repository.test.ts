@@ -231,6 +231,28 @@ test('every change of a reconstruction is found as one', () => {
   }
 });
 
+test('the audit row of a correction tells of which record it is, and what it said before', () => {
+  const changesBy = (edit: () => unknown) => {
+    edit();
+    const meta = database.db.prepare<[], string>('SELECT meta_json FROM logs ORDER BY id DESC').pluck().get();
+    return JSON.parse(meta ?? '').changes.map((one: object) => Object.values(one));
+  };
+  replaceEvents(sourceId, [{ ...event(NOON), original_ts: '12:00' }]);
+  const patch = { person: 'Bo', isExcluded: true, device: 'Door' };
+  assert.deepEqual(
+    changesBy(() => recon.updateReconEvent(firstEvent(), patch, ANN)),
+    [
+      ['person of the event at 12:00', '', 'Bo'],
+      ['excluded of the event at 12:00', false, true],
+    ],
+  );
+  assert.deepEqual(
+    changesBy(() => recon.updateReconSession(sessionId, { title: 'Day', incidentStart: null }, ANN)),
+    [['title of “Night”', 'Night', 'Day']],
+  );
+  recon.updateReconSession(sessionId, { title: 'Night' }, ANN);
+});
+
 test('a change of the view alone, or of nothing, is no case history', () => {
   const before = database.audit().length;
   recon.updateReconSession(sessionId, { viewStateJson: '{}' }, ANN);

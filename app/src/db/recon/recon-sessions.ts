@@ -5,7 +5,7 @@ import { RECON_CHANGE, type ReconSession } from '../../shared/recon/recon-record
 import { readList, readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { type PatchFields, readReconPatch, reconChanges } from './recon-changes.ts';
+import { describeReconPatch, type PatchFields, readReconPatch, reconChanges } from './recon-changes.ts';
 import { mapSession } from './recon-rows.ts';
 import type { ReconClipRow, ReconSessionRow, ReconSourceRow } from './recon-statements.ts';
 import { REMOVES_ORIGINALS, type RemovedOriginals } from './removed-originals.ts';
@@ -135,7 +135,8 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
         const changed = { ...columns, ...(notes !== undefined && { notes }), ...view };
         statements.stmtUpdateReconSession.run({ ...row, ...changed, updated_at: isoNow() });
         if (changedFields.length) {
-          audit(case_id, actor, 'session updated', { sessionId, changedFields });
+          const changes = describeReconPatch(`“${row.title ?? ''}”`, AUDITED_FIELDS, row, changed);
+          audit(case_id, actor, 'session updated', { sessionId, changedFields, ...changes });
         }
         return notes === undefined ? {} : { notes: notes ?? '' };
       });

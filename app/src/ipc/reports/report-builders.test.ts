@@ -154,6 +154,10 @@ test("a row's metadata is summarised in some redacted lines", () => {
       'Files: a.jpg, b.jpg and 45 more',
     ],
     [{ custodyEventId: 2, toCustodian: 'Lab', reason: 'Altered' }, 'to custodian: Lab · reason: Altered'],
+    [
+      { clipIds: [7], clips: [{ clipId: 7, label: 'gate', fileSize: 5, fileHash: HASH }] },
+      `gate (5 B), SHA-256 ${HASH}`,
+    ],
     [{ reason: 'Unread.', fileNames: ['a.jpg'], fileCount: 1 }, 'Unread. Files: a.jpg'],
     [{ changes: [null], fileName: 'C:\\x\\a.jpg', sizeBytes: 1536 }, 'a.jpg (1.5 KB)'],
     [{ fileName: 'a', sizeBytes: 1, sha256: HASH }, `a (1 B), SHA-256 ${HASH}`],

@@ -26,6 +26,7 @@ export function describeAuditChanges(meta: Fields): string {
     describePhotos(meta) ||
     describeItemMedium(meta) ||
     describeReviewCopy(meta) ||
+    joinNames(readList(meta.clips).map(readRecord).map(describeVideo)) ||
     describeFileNames(meta)
   );
 }
@@ -183,6 +184,9 @@ function describeItemMedium({ mediaType, filePath, previousFilePath, ...medium }
   const file = describeFile(name, medium.sizeBytes, medium.sha256);
   return name && previousFilePath ? `${file}, in place of ${nameOf(previousFilePath)}` : file;
 }
+
+const describeVideo = ({ label, fileSize, fileHash }: Fields): string =>
+  describeFile(wordValue(label), fileSize, fileHash);
 
 /** An original that has left although its content wasn't proven. */
 function describeReviewCopy({ review, integrity }: Fields): string {
