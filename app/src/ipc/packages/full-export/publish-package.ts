@@ -115,7 +115,7 @@ function auditOutput(publication: PackagePublication, output: SavedRecord): Audi
     encrypted: publication.encrypted,
     includeManifest: requested.manifest,
     // A paper that is printed later tells what has left the workspace.
-    summary: `Contents: ${manifest.sections.included.join(', ')}.`,
+    summary: `Contents: ${manifest.sections.included.join(', ') || 'none'}.`,
     ...listSentFiles(namesOfOriginals(manifest)),
     physicalFileCount: manifest.physicalFiles.length,
     cocFileCount: manifest.cocFiles.length,
