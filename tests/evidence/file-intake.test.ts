@@ -201,14 +201,15 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
 
   await t.test('only an unlocked file without a hold can be removed', async () => {
     const path = (await stored(2))?.path ?? '';
-    const remove = ['#intakef-2 [title="Remove file"]', '#db-modal-confirm'];
-    await press(page, ...remove);
+    const remove = '#intakef-2 [title="Remove file"]';
+    await press(page, remove);
     assert.match(await textOf(page, '.toast.error'), /File is locked/);
     await clearNotices();
-    await press(page, '#intake-detail-lock', ...remove);
+    await press(page, '#intake-detail-lock', remove);
     assert.match(await textOf(page, '.toast.error'), /has the flag "Legal Hold"/);
     await clearNotices();
-    await press(page, '#intake-file-flag-2', '[data-flag="Legal Hold"]', '#flag-popup-save', ...remove);
+    await press(page, '#intake-file-flag-2', '[data-flag="Legal Hold"]', '#flag-popup-save');
+    await press(page, remove, '#db-modal-confirm');
     assert.deepEqual([existsSync(path), await textOf(page, '#intake-file-count')], [false, '1 File']);
     assert.ok(await page.$('#intakef-1.active'));
   });
