@@ -228,6 +228,17 @@ test('text typed during a restore does not reach the case that has got the same 
   await host.close();
 });
 
+test('a workstation that locks while the workspace is replaced does not end the restore', async () => {
+  const host = await openRestoreHost(newFolder('locked'));
+  host.choose(zipPath);
+  const restoring = host.ask('db:restore');
+  await waitFor('the replacement', () => existsSync(join(host.dataDir, '.qel-restore-recovery.json')));
+  assert.ok((await host.ask('auth:leave')).ok);
+  assert.ok((await restoring).ok);
+  assert.ok((await host.ask('auth:logout')).ok); // As the page then does.
+  await host.close();
+});
+
 test('users keep their own names, unless the accounts are restored too', async () => {
   for (const [restoreAuthDb, name] of [
     [false, 'Ada'],

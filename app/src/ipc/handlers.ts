@@ -53,8 +53,8 @@ import { registerWorkstreamHandlers } from './workstream/workstream-handlers.ts'
 
 const log = logFor('ipc');
 
-/** After a restore. */
-const ADMITTED_BEFORE_RESTART = channelSet('app:relaunch', 'db:confirmRestoreNotes');
+/** After a restore. Its user may have left meanwhile, and is then signed out. */
+const ADMITTED_BEFORE_RESTART = channelSet('app:relaunch', 'auth:logout', 'db:confirmRestoreNotes');
 
 type Needs = Pick<IpcHandlerContext, 'shell' | 'dataDir' | 'localStateDir' | 'maps' | 'quit'>;
 

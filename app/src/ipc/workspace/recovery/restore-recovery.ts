@@ -46,6 +46,7 @@ const ADMITTED_CHANNELS = channelSet(
   'auth:status',
   'auth:login',
   'auth:getSession',
+  'auth:leave', // Refused, a workstation that locks would sign its user out, and so end their restore.
   'auth:logout',
   'fileJob:cancel',
 );
