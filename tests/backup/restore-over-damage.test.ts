@@ -70,7 +70,9 @@ for (const key of [null, PASSPHRASE]) {
         host.choose(zipPath);
         const { ok, warnings } = await host.ask('db:restore');
         assert.ok(ok);
-        assert.equal(/^Number note: /m.test(warnings.join('\n')), place.of === 'sqlite_sequence');
+        assert.equal(/^Number note: /m.test(warnings.join('\n')), place.of !== 'comments');
+        // The next user to sign in must not read that the cases have not been restored.
+        assert.equal(existsSync(join(host.dataDir, '.qel-corrupt-db-recovery.json')), false);
         await host.close();
         const { cases } = readWorkspace(host.dataDir, key ?? undefined).rows;
         assert.match(JSON.stringify(cases), /"Night round"/);

@@ -6,7 +6,7 @@ import type { DatabaseFile } from '../database-jobs.ts';
 
 /**
  * No number of the workspace that a restore replaces may come back: it may stand on a paper or a bag. Returns false if
- * the replaced database is damaged and some of its numbers can't be read.
+ * some numbers can't be read, because the replaced database is damaged or has itself taken a damaged one's place.
  */
 export function keepNumbersOfReplaced(restoredPath: string, { dbPath, key }: DatabaseFile): boolean {
   const db = openSqliteDatabase(restoredPath, { fileMustExist: true });
@@ -24,12 +24,20 @@ export function keepNumbersOfReplaced(restoredPath: string, { dbPath, key }: Dat
       db.prepare('ATTACH ? AS replaced KEY ?').run(dbPath, key ?? '');
       attempt(() => raiseSequences(db, 'replaced'));
       keepGivenNumbers(db, { schema: 'replaced', attempt });
+      attempt(() => {
+        if (db.prepare(UNKNOWN_RECOVERY).get()) isComplete = false;
+      });
     });
     return isComplete;
   } finally {
     db.close();
   }
 }
+
+/** Finds a row if an empty database has taken a damaged one's place since the backup. */
+const UNKNOWN_RECOVERY = `
+  SELECT ts FROM replaced.logs WHERE message = 'Corrupt database recovery acknowledged'
+  EXCEPT SELECT ts FROM main.logs WHERE message = 'Corrupt database recovery acknowledged'`;
 
 /** No id that the attached database ever gave may come back for a new row, not even that of a deleted one. */
 export function raiseSequences(db: Database, schema: string): void {

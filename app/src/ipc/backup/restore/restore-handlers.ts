@@ -33,7 +33,10 @@ import { type Replacement, type ReplacementContext, replaceWorkspace } from './r
 import { removeLive, removeOldSnapshots } from './safety-snapshot.ts';
 
 type Context = ReplacementContext &
-  Pick<IpcHandlerContext, 'attach' | 'shell' | 'quit' | 'refuseUntilRestart' | 'runBootstrapOnce'>;
+  Pick<
+    IpcHandlerContext,
+    'attach' | 'damagedWorkspace' | 'shell' | 'quit' | 'refuseUntilRestart' | 'runBootstrapOnce'
+  >;
 
 /** Lets the answer reach the page before the application quits. */
 const RESTART_DELAY_MS = 900;
@@ -189,9 +192,11 @@ const UNCONFIRMED =
   'The restore was committed. Its safety snapshot was retained because final authorization could not be confirmed. Reopen QEL before continuing.';
 
 /** Opens the restored workspace and counts its cases. Returns null if only the next start can open it. */
-async function reopen({ caseDb, runBootstrapOnce }: Context): Promise<number | null> {
+async function reopen({ caseDb, damagedWorkspace, runBootstrapOnce }: Context): Promise<number | null> {
   try {
-    return (await runBootstrapOnce()).cases.length;
+    const { cases } = await runBootstrapOnce();
+    damagedWorkspace.endAfterRestore();
+    return cases.length;
   } catch (error) {
     log.warn(
       `[restore] DB swap succeeded but in-process reopen failed: ${messageOf(error)}. App relaunch will complete the restore.`,

@@ -47,7 +47,7 @@ export const notesToKeep = (told: readonly string[]): readonly string[] =>
 const ENCRYPTION_LOST =
   'Encryption note: The backup was not encrypted, so the case database is no longer encrypted. Enable encryption again in the Database settings.';
 const NUMBERS_LOST =
-  'Number note: The replaced database is damaged, so some numbers that were given after the backup are not known. Before anyone creates a case, enter the next free number under Settings, Case Numbering. Compare new EV numbers with the labels of exhibits that were taken in since the backup.';
+  'Number note: The database was damaged, so some numbers that were given after the backup are not known. Before anyone creates a case, enter the next free number under Settings, Case Numbering. Compare new EV numbers with the labels of exhibits that were taken in since the backup.';
 const OTHER_PASSPHRASE =
   'Passphrase note: The case database now opens with the passphrase that it had when the backup was made. Tell everyone who unlocks it.';
 const ACCOUNTS_RESTORED =

@@ -37,6 +37,8 @@ export interface CorruptDbRecovery {
   acknowledge(markerId: string, by: Provenance, recordAudit: RecordRecoveryAudit): RecoveryAcknowledgement;
   /** Ends a recovery that another process, or this one before its restart, has acknowledged. */
   finalizeAcknowledged(markerId: string, recordAudit: RecordRecoveryAudit): RecoveryAcknowledgement;
+  /** The same after a restore, which has replaced the damaged database. */
+  finalizeRestored(recordAudit: RecordRecoveryAudit): void;
 }
 
 const log = logFor('ipc');
@@ -176,6 +178,11 @@ export function createCorruptDbRecovery(dataDir: string): CorruptDbRecovery {
     },
 
     finalizeAcknowledged,
+
+    finalizeRestored(recordAudit) {
+      const state = records.readMarker();
+      if (state?.status === 'acknowledged') finalizeAcknowledged(state.markerId, recordAudit);
+    },
   } satisfies CorruptDbRecovery);
 }
 

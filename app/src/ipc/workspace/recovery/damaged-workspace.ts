@@ -16,6 +16,8 @@ export interface DamagedWorkspace {
   setAside(damage: unknown, by: Provenance): Promise<CorruptDbRecoveryState>;
   /** Lets a new, empty database take the place of the damaged one. */
   acknowledge(markerId: string, by: Provenance): Promise<RecoveryAcknowledgement>;
+  /** Call it once a restored database is open, or the next user would read that the cases have not been restored. */
+  endAfterRestore(): void;
 }
 
 interface Needs {
@@ -88,5 +90,7 @@ export function createDamagedWorkspace({ dataDir, caseDb, recovery }: Needs): Da
       withWorkspaceMaintenance(dataDir, 'acknowledge-corrupt-database-recovery', () =>
         recovery.acknowledge(markerId, by, recordRecoveryAudit),
       ),
+
+    endAfterRestore: () => recovery.finalizeRestored(recordRecoveryAudit),
   } satisfies DamagedWorkspace);
 }
