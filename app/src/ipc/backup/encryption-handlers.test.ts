@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, test } from 'node:test';
@@ -49,13 +49,15 @@ function openHandlers() {
   const assertCurrent = () => {
     if (!isSignedIn) throw new Error('Not authenticated');
   };
-  const ask = async (verb: string, payload: object = {}) =>
-    Object(await handlers[`db:${verb}`]?.(payload, { actor: 'ann', assertCurrent } as Call));
+  const ask = async (verb: string, payload: object = {}, role = '') =>
+    Object(
+      await handlers[`db:${verb}`]?.(payload, { actor: 'ann', session: { role }, assertCurrent } as Call),
+    );
   return {
     ...context,
     /** Returns the answer without its status. */
-    ask: async (verb: string, payload?: object) => {
-      const { status, ...answer } = await ask(verb, payload);
+    ask: async (verb: string, payload?: object, role?: string) => {
+      const { status, ...answer } = await ask(verb, payload, role);
       return answer;
     },
     signOut: () => {
@@ -99,6 +101,17 @@ test('a passphrase that was verified after its user had signed out is forgotten'
   signOut();
   await assert.rejects(unlocking, /Not authenticated/);
   assert.equal(getRuntimeCaseDbPassphrase(), null);
+});
+
+test('an administrator opens a workspace whose encrypted database is gone, to restore a backup', async () => {
+  const { ask, caseDb } = openHandlers();
+  await ask('enableEncryption', { passphrase: PASSPHRASE });
+  await ask('lockEncryptionSession');
+  rmSync(caseDb.dbPath);
+  const unlock = (role: string) => ask('unlockEncryption', { passphrase: PASSPHRASE }, role);
+  assert.match((await unlock('investigator')).error, /^The case database is missing\. /);
+  assert.deepEqual(await unlock('admin'), { ok: true, recoveryPrepared: true });
+  assert.deepEqual(caseDb.ensureDb().listCases(), []);
 });
 
 const TOO_SHORT = 'Enter a database passphrase with at least 8 characters.';

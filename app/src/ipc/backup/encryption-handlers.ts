@@ -8,6 +8,7 @@ import {
   clearRememberedCaseDbUnlock,
   getCaseDbEncryptionStatus,
   getRuntimeCaseDbPassphrase,
+  isCaseDatabaseMissing,
   lockCaseDatabaseSession,
   prepareRecoveredCaseDatabasePassphrase,
   saveRememberedCaseDbUnlock,
@@ -26,11 +27,14 @@ export function registerEncryptionHandlers(context: Needs): void {
   const getStatus = () => getCaseDbEncryptionStatus(dataDir);
   const readPassphrase = (sent: unknown): string => sentText(sent) ?? '';
 
-  /** Keeps the passphrase for this run, or for the database that will take a damaged one's place. */
+  /** Keeps the passphrase for this run, or for the database that will take a damaged or missing one's place. */
   async function unlock(call: Call, passphrase: string) {
-    const tryPassphrase = damagedWorkspace.isPending()
-      ? prepareRecoveredCaseDatabasePassphrase
-      : unlockCaseDatabase;
+    // Only an administrator can restore a backup, and would find the workspace closed without a database.
+    const mayReplace = call.session?.role === 'admin' && isCaseDatabaseMissing({ dataDir, dbPath });
+    const tryPassphrase =
+      damagedWorkspace.isPending() || mayReplace
+        ? prepareRecoveredCaseDatabasePassphrase
+        : unlockCaseDatabase;
     const unlocked = await tryPassphrase({ dataDir, dbPath, passphrase });
     try {
       if (unlocked.ok) call.assertCurrent();

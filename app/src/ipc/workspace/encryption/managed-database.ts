@@ -80,11 +80,22 @@ export function validateNewCaseDbPassphrase(
 type Refused = Refusal & { readonly enabled: true };
 type Verified = { readonly ok: true; readonly enabled: boolean; readonly isDamaged?: true } | Refused;
 
+/** Whether the encrypted database is gone, so that no passphrase can be checked. */
+export const isCaseDatabaseMissing = ({ dataDir, dbPath }: CaseDbFile): boolean =>
+  readCaseDbSecurityConfig(dataDir).enabled && !hasCaseDbSecurityIntent(dataDir) && !existsSync(dbPath);
+
+const missing: Refused = {
+  ok: false,
+  enabled: true,
+  error: 'The case database is missing. Ask a QEL administrator to restore a backup.',
+};
+
 /** Tries the passphrase on the database. */
 export async function verifyCaseDbPassphrase({ dataDir, dbPath, passphrase }: Unlocking): Promise<Verified> {
   if (!readCaseDbSecurityConfig(dataDir).enabled) return { ok: true, enabled: false };
   if (!passphrase) return { ok: false, enabled: true, error: 'A database passphrase is required.' };
   if (hasControlCharacter(passphrase)) return { ...controlCharacters, enabled: true };
+  if (isCaseDatabaseMissing({ dataDir, dbPath })) return missing;
   try {
     await runDatabaseJob('openDatabase', { dbPath, key: passphrase });
     return { ok: true, enabled: true };
@@ -118,7 +129,7 @@ export async function unlockCaseDatabase(unlocking: Unlocking): Promise<Unlocked
   return { ...verified, ...(await completeCaseDbSecurityRecovery(dataDir)) };
 }
 
-/** While a damaged database waits to be replaced, the passphrase may be for the one that will take its place. */
+/** While a damaged or missing database waits to be replaced, the passphrase may be for its successor. */
 export async function prepareRecoveredCaseDatabasePassphrase(
   unlocking: Unlocking,
 ): Promise<Unlocked & { readonly recoveryPrepared?: boolean }> {
@@ -126,6 +137,7 @@ export async function prepareRecoveredCaseDatabasePassphrase(
     return { ok: true, enabled: false, warning: null, recoveryPrepared: false };
   }
   if (existsSync(unlocking.dbPath)) return unlockCaseDatabase(unlocking);
+  assertWorkspaceDatabaseAccess(unlocking.dataDir);
   const validated = validateNewCaseDbPassphrase(unlocking.passphrase);
   if (!validated.ok) return { ...validated, enabled: true };
   setRuntimeCaseDbPassphrase(unlocking.passphrase);
