@@ -14,13 +14,11 @@ import {
   zipPath,
 } from './interrupted-restore.ts';
 
-test('a restore killed at any step leaves the old workspace or the new one to the next start', async (t) => {
+test('a restore killed at any step leaves the old workspace or the new one to the next start', async () => {
   const ends = new Set<string | undefined>();
-  let halfway = '';
   await forEachStep(async (change) => {
     const home = copyOf(change % 2 ? template : damagedTemplate);
     const outcome = await run(home, zipPath, 'kill', change);
-    if (!halfway && !existsSync(join(dataDirOf(home), 'qel.sqlite'))) halfway = copyOf(home);
     await startAgain(home);
     const state = stateOf(home);
     ends.add(state);
@@ -28,14 +26,4 @@ test('a restore killed at any step leaves the old workspace or the new one to th
     return outcome === '';
   });
   assert.deepEqual([...ends].sort(), ['new', 'old']);
-
-  await t.test('even if that start is killed too', async () => {
-    await forEachStep(async (change) => {
-      const home = copyOf(halfway);
-      const outcome = await run(home, '', 'kill', change);
-      await startAgain(home);
-      assert.equal(stateOf(home), 'old');
-      return outcome === '';
-    });
-  });
 });

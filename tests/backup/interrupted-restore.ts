@@ -55,6 +55,9 @@ before(async () => {
   program = await buildProgram(`${bundle}-child`, "import './tests/backup/faulty-restore.ts';");
 });
 
+/** Instead of a change's number: all that is replaced has gone, and the restored database isn't there yet. */
+export const HALFWAY = -1;
+
 /** Returns how the process says that it ended, or '' if it was killed. */
 export async function run(home: string, archive: string, fault: Fault, change: number): Promise<string> {
   const temporary = join(home, 'tmp');
