@@ -40,6 +40,7 @@ import {
   type StageTimes,
   timeStage,
 } from './export-state.ts';
+import { hasReconstructionChanged } from './parts/reconstructions.ts';
 import { openPayload } from './payload.ts';
 import { publishPackage } from './publish-package.ts';
 import { readExportedCase } from './read-exported-case.ts';
@@ -61,6 +62,9 @@ interface ExportRun {
   readonly times: StageTimes;
 }
 
+/** Whoever works on a reconstruction may change it before its events are read. Nothing large is copied by then. */
+const MOST_READS = 10;
+
 export async function performExport(
   context: FullExportContext,
   call: Call,
@@ -73,12 +77,28 @@ export async function performExport(
   );
   if (!destination) return answerCancelledDestination(prepared);
   await prepared.guard.revalidate();
+  for (let triesLeft = MOST_READS - 1; ; triesLeft -= 1) {
+    try {
+      return await exportTo(destination, { context, call, password, times }, prepared);
+    } catch (error) {
+      if (!triesLeft || !hasReconstructionChanged(error)) throw error;
+    }
+  }
+}
+
+/** Reads the case and packs it. */
+async function exportTo(
+  destination: string,
+  request: Pick<ExportRun, 'context' | 'call' | 'password' | 'times'>,
+  prepared: PreparedExport,
+): Promise<SavedPackage | CancelledPackage> {
+  const { context } = request;
   prepared.emitProgress('Destination selected. Preparing export workspace');
   const exported = await readExportedCase(context, prepared);
 
   const packagePath = join(destination, packageName(exported.bundle.case.caseNo, new Date()));
   const drain = createDrainWatch();
-  const run = { context, call, password, packagePath, drain, times, startedAt: performance.now() };
+  const run = { ...request, packagePath, drain, startedAt: performance.now() };
   const made: BuildResources = {};
   let workspace: ExportStagingWorkspace | undefined;
   let answer: SavedPackage | CancelledPackage;

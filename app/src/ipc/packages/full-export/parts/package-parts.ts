@@ -12,8 +12,8 @@ import { ruleFolders } from './rule-folders.ts';
 import { statements } from './statements.ts';
 
 /**
- * In the order of building. Reconstructions come early, since nobody may change them until their events are read, but
- * after the maps, to whose pictures they refer. The report needs the originals that it shows copied; the notice needs all
+ * In the order of building. Reconstructions come early, since the export begins again if one is changed before its events
+ * are read, but after the maps, to whose pictures they refer. The report needs the originals that it shows copied; the notice needs all
  * of them.
  */
 export const PACKAGE_PARTS: readonly PackagePart[] = [

@@ -126,16 +126,25 @@ test('a locked map is packed once, with the maps if they are in the package', as
   assert.deepEqual(await pack(true), [`${map}.png`, `${map}_Scene.json`, 1]);
 });
 
-test('a correction before the events are read, or a changed video, ends a package with reconstructions', async (t) => {
+test('a correction before the events are read begins the export again, and a changed video ends it', async (t) => {
   const ws = openCase(t);
   const eventId = ws.db.listReconEvents(ws.sessionId, true)[0]?.id ?? 0;
-  function correctAt(moment: string): void {
+  function correctAt(moment: string, most = 1): void {
+    let times = 0;
     ws.hooks.onStep = (step) => {
-      if (step === moment) ws.db.updateReconEvent(eventId, { reviewNote: moment }, 'Bo');
+      if (step !== moment || times === most) return;
+      times += 1;
+      ws.db.updateReconEvent(eventId, { reviewNote: `Look ${times}` }, 'Bo');
     };
   }
-  correctAt('Exporting Timeline Reconstruction');
-  await assert.rejects(ws.ask({ includeRecon: true }), /Case or workspace changed/);
+  correctAt('Exporting Timeline Reconstruction', Number.POSITIVE_INFINITY);
+  await assert.rejects(ws.ask({ includeRecon: true }), /Somebody is changing/);
+  assert.deepEqual(ws.published(), []);
+  correctAt('Exporting Timeline Reconstruction', 2);
+  const { zipPath } = await ws.save({ includeRecon: true });
+  assert.equal(ws.dialogs.length, 2);
+  assert.match(readPackage(zipPath).text(`${FOLDER}/Night_Day_Reconstructed_Events.csv`), /Look 2/);
+  fs.rmSync(`${zipPath}.extracted`, { recursive: true });
   correctAt('Creating manifest');
   assert.equal((await ws.save({ includeRecon: true })).ok, true);
 
@@ -143,7 +152,7 @@ test('a correction before the events are read, or a changed video, ends a packag
   fs.writeFileSync(ws.video.filePath, 'other');
   assert.equal((await ws.save()).ok, true);
   await assert.rejects(ws.ask({ includeRecon: true }), /Gate\.mp4 \(/);
-  assert.equal(ws.published().length, 2);
+  assert.equal(ws.published().length, 3);
 });
 
 test('a package takes no file from elsewhere whose row has no hash: it may be a private one', async (t) => {

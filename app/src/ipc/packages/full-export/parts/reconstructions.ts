@@ -1,7 +1,9 @@
 import { posix } from 'node:path';
+import { codeOf, QelError } from '../../../../shared/errors.ts';
 import type { PackageEntry, ReconEntry } from '../../../../shared/packages/manifest.ts';
 import type { ReconClip, ReconSession, ReconSource } from '../../../../shared/recon/recon-records.ts';
 import { safeName } from '../../../../shared/safe-name.ts';
+import { flagsOf } from '../../../../utils/files/index.ts';
 import { jobRunner } from '../../../../utils/job-worker.ts';
 import { toStorableName } from '../../../../utils/storage/managed-names.ts';
 import { fitPackageFolderName, packageReserve } from '../../../outputs/entries/package-names.ts';
@@ -18,10 +20,11 @@ import {
 import { buildReconSessionSummaryHtml, type ReconSummary } from '../../../recon/session-summary.ts';
 import { caseDatabaseFile } from '../../../workspace/encryption/case-db-security.ts';
 import { failDocument, printPackagePdf } from '../documents.ts';
-import { caseChanged, type PackageBuild, type PackagePart } from '../export-state.ts';
+import type { PackageBuild, PackagePart } from '../export-state.ts';
 import { createMapClipFiles, mapClipReserve } from './reconstruction-maps.ts';
 
 const FOLDER = 'Timeline Recon';
+const CHANGED = 'PACKAGE_RECON_CHANGED';
 const runReconJob = jobRunner<ReconJobs>('recon-job-worker.js');
 
 /** Each timeline reconstruction in a folder of its own: its originals, all its events, and a summary. */
@@ -37,6 +40,10 @@ export const reconstructions: PackagePart = {
   },
 };
 
+/** Whether an export has failed only because its case has to be read again. */
+export const hasReconstructionChanged = (failure: unknown): boolean =>
+  failure instanceof Error && codeOf(failure.cause) === CHANGED && !flagsOf(failure).cleanupIncomplete;
+
 /** All that the package says of a session, and the folder where its events are already. */
 interface ReadSession extends Pick<ReconSummary, 'session' | 'mapClips' | 'events'> {
   readonly logs: readonly NamedAsset<ReconSource>[];
@@ -50,15 +57,17 @@ interface PackagedSession extends ReadSession, Pick<ReconSummary, 'sources' | 'c
 }
 
 /**
- * The events are too many to be read with the rest of the case, so they are written first, and refused if anyone has
- * changed a reconstruction since. The copies, which take long, come afterwards.
+ * The events are too many to be read with the rest of the case, so they are written first. If anyone has changed a
+ * reconstruction since, the export begins again. The copies, which take long, come afterwards.
  */
 async function readSessions(build: PackageBuild): Promise<ReadSession[]> {
   const { guard, bundle, retained } = build;
   const caseId = bundle.case.id;
   const sessions: ReadSession[] = [];
   for (const session of guard.db.listReconSessions(caseId)) sessions.push(await readSession(build, session));
-  if (guard.db.getLatestReconChangeId(caseId) !== retained.records.recon) throw caseChanged();
+  if (guard.db.getLatestReconChangeId(caseId) !== retained.records.recon) {
+    throw new QelError(CHANGED, 'Somebody is changing them. Leave them out, or try again later.');
+  }
   return sessions;
 }
 
