@@ -48,6 +48,8 @@ function createGrowingList(body: HTMLElement, { fromEnd, onDrawn }: ListOptions)
   let far = BATCH;
   const nearEdge = make('div', { 'aria-hidden': 'true' });
   const farEdge = make('div', { 'aria-hidden': 'true' });
+  // Without a height, an edge that lies half a pixel below the window would never be in view.
+  for (const edge of [nearEdge, farEdge]) edge.style.height = '1px';
   const observer = new IntersectionObserver(
     (entries) => {
       const inView = new Map(entries.map(({ target, isIntersecting }) => [target, isIntersecting]));
