@@ -72,6 +72,23 @@ test('one reads, selects, types and exports while a colleague works in the same 
     }
   });
 
+  await t.test('the focus and the line that is read stay where they are', async () => {
+    await press(page, '#nav-dashboard');
+    await page.focus('#dashboard-cases [data-case-id]');
+    await write('Oil');
+    await passTime(page, 5000);
+    assert.ok(await page.$('#dashboard-cases :focus'));
+
+    await press(page, '#nav-export-preview');
+    const comment = '#exp-workstream section:last-child li';
+    const placeOf = () => page.$eval(comment, (line) => Math.round(line.getBoundingClientRect().top));
+    await page.$eval(comment, (line) => line.scrollIntoView());
+    const before = await placeOf();
+    await write('Mud', 'Sand');
+    await passTime(page, 5000);
+    assert.ok(Math.abs((await placeOf()) - before) <= 1);
+  });
+
   await t.test('an export asks about what others have changed, and keeps what was ticked', async () => {
     await passTime(page, 15_000);
     await write('Rope', 'Gloves', 'Gloves');

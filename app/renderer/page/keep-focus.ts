@@ -8,6 +8,17 @@ export function keepFocus(lost: Element | null): void {
   }
 }
 
+/** Draws. If that replaces the focused element, the new one of the same markup gets the focus. */
+export function keepFocusWhile(draw: () => void): void {
+  const focused = document.activeElement as HTMLElement | null;
+  draw();
+  if (!focused || focused.isConnected) return;
+  const markupOf = ({ id, dataset }: HTMLElement) => JSON.stringify([id, { ...dataset }]);
+  const elements = document.querySelectorAll<HTMLElement>(`.view.active ${focused.localName}`);
+  const same = [...elements].filter((one) => markupOf(one) === markupOf(focused));
+  if (same[0] && same.length === 1) keepFocus(same[0]); // Never another row's button.
+}
+
 /** What has just been hidden or disabled loses the focus only with the next frame. */
 function hasFocus(): boolean {
   const focused = document.activeElement;

@@ -27,6 +27,31 @@ export function keepSelection(draw: () => void): void {
   else selection.setBaseAndExtent(...start, ...end);
 }
 
+/** Enough text to tell a line from others like it. */
+const LINE = 200;
+
+/** Draws in a view that scrolls. The line at its top stays there if its elements were replaced. */
+export function keepScrolled(view: HTMLElement, draw: () => void): void {
+  const { top } = view.getBoundingClientRect();
+  const texts = document.createTreeWalker(view, NodeFilter.SHOW_TEXT);
+  const range = document.createRange();
+  const topOf = (text: Node) => {
+    range.selectNodeContents(text);
+    return range.getBoundingClientRect().top;
+  };
+  let place = 0;
+  while (view.scrollTop && texts.nextNode() && topOf(texts.currentNode) < top) {
+    place += (texts.currentNode as Text).length;
+  }
+  const first = texts.currentNode;
+  const [before, line] = [topOf(first), view.textContent.slice(place, place + LINE)];
+
+  draw();
+  if (first.isConnected) return;
+  const found = nearestIndexOf(view.textContent, line, place);
+  if (found >= 0) view.scrollTop += topOf(pointAt(view, found, 1)[0]) - before;
+}
+
 /** The place in the element's text, with at least `rest` more characters behind it in the same node. */
 function pointAt(element: Element, offset: number, rest: number): [node: Node, offset: number] {
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);

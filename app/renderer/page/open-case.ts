@@ -3,6 +3,7 @@ import { caseNotFound, codeOf } from '../../src/shared/errors.ts';
 import type { MutationResult } from '../../src/shared/mutation-result.ts';
 import type { PageContext } from './context.ts';
 import { createEvent } from './event.ts';
+import { keepFocusWhile } from './keep-focus.ts';
 import { keepSelection } from './keep-selection.ts';
 import { keepUnchanged } from './keep-unchanged.ts';
 import { provide } from './operations.ts';
@@ -246,7 +247,7 @@ function showBundle(bundle: CaseBundle): void {
   const { state } = context;
   const shown = keepUnchanged(state.bundle, bundle);
   state.bundle = shown;
-  keepSelection(() => loaded.emit(shown));
+  keepFocusWhile(() => keepSelection(() => loaded.emit(shown)));
 }
 
 function dropPurgedCase(caseId: number): void {

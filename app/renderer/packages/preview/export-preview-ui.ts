@@ -5,7 +5,7 @@ import { getClassificationDisplay, ownMarkingOf } from '../../../src/shared/repo
 import { normalizeStorageRules } from '../../../src/shared/settings/storage-settings.ts';
 import type { PageContext } from '../../page/context.ts';
 import { el } from '../../page/elements.ts';
-import { keepSelection } from '../../page/keep-selection.ts';
+import { keepScrolled, keepSelection } from '../../page/keep-selection.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { onCaseLeft, onCaseLoaded } from '../../page/open-case.ts';
 import { perform } from '../../page/operations.ts';
@@ -76,14 +76,14 @@ function refresh(): void {
   const { case: record, evidence } = state.bundle;
   const theseAnswers: Answers = {};
   answers = theseAnswers;
-  renderExportPreview();
+  redraw();
 
   api.caseGetExportPlanPreview(record.id).then(
     (answer) => {
       if (!answer.ok || answers !== theseAnswers) return;
       answers.includeManifest = answer.includeManifest;
       grantedEvidence = evidence;
-      keepSelection(renderExportPreview);
+      redraw();
     },
     (error) => console.error('The export plan could not be loaded.', error),
   );
@@ -92,11 +92,13 @@ function refresh(): void {
     (states) => {
       if (answers !== theseAnswers) return;
       answers.custodyStates = states;
-      keepSelection(renderExportPreview);
+      redraw();
     },
     (error) => console.error('The custody states could not be loaded.', error),
   );
 }
+
+const redraw = (): void => keepScrolled(el('view-export-preview'), () => keepSelection(renderExportPreview));
 
 function renderExportPreview(): void {
   const { bundle, settings } = context.state;
