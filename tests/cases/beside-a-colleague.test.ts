@@ -147,4 +147,20 @@ test('one reads, selects, types and exports while a colleague works in the same 
     );
     assert.deepEqual(await shown(), ['2020-03-04', '22:00']);
   });
+
+  await t.test('who types in the same note as a colleague is told so once', async () => {
+    await press(page, '#nav-case');
+    await page.focus('#intake-editor');
+    const merge = async (theirs: string) => {
+      await colleague.evaluate((id, intake) => qelApi.notesUpdate(id, { intake }), burglary, theirs);
+      await page.keyboard.type(' Mine');
+      await passTime(page, 500);
+      return text('.toast');
+    };
+    assert.match(await merge('<p>One</p>'), /It now holds both texts/);
+    await passTime(page, 10_000);
+    assert.equal(await merge('<p>Two</p>'), '');
+    assert.match(await text('#intake-editor'), /Two/);
+    assert.match(await text('#intake-editor'), /Mine/);
+  });
 });

@@ -11,6 +11,7 @@ import { before, perform } from '../page/operations.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { beforeSwitchView } from '../page/switch-view.ts';
+import { tellMerged } from '../page/tell-merged.ts';
 import { lockOfCase } from './case-changes.ts';
 import { renderConclusionValidationState } from './conclusion.ts';
 import { noteIn } from './note-html.ts';
@@ -146,16 +147,15 @@ async function saveNotes(caseId: number, draft: Draft): Promise<void> {
 }
 
 async function storeNote(caseId: number, { field, editor, note, expected }: Edited): Promise<void> {
-  const { api, showToast } = context;
   sentNotes.set(editor, note);
   const { merged } = await storeInCase(
     caseId,
-    api.notesUpdate(caseId, { [field]: note, expected: { [field]: expected } }),
+    context.api.notesUpdate(caseId, { [field]: note, expected: { [field]: expected } }),
     (bundle, answer) => ({ ...bundle, notes: { ...bundle.notes, [field]: note, ...answer.merged } }),
   ).finally(() => sentNotes.delete(editor));
   const both = merged[field];
   storedNotes.set(editor, both ?? note);
   if (both === undefined) return;
   showNote(editor, mergeNotes(note, both, noteIn(editor))); // Keeps text typed during the save.
-  showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
+  tellMerged(`case ${caseId}, ${field}`);
 }

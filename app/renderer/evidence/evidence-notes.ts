@@ -11,6 +11,7 @@ import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { replaceText } from '../page/replace-text.ts';
 import { onSessionEnd } from '../page/session.ts';
+import { tellMerged } from '../page/tell-merged.ts';
 import { withEvidence } from './case-files.ts';
 
 interface NoteDraft {
@@ -144,7 +145,7 @@ function showMerged(id: number, sent: string, stored: string): void {
   const text = mergeTexts(sent, stored, draft?.note ?? sent);
   if (draft && draft.note !== sent) autosave.queue(id, { ...draft, note: text });
   for (const box of noteBoxes()) if (Number(box.dataset.evidenceId) === id) replaceText(box, text);
-  context.showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
+  tellMerged(`file ${id}`);
 }
 
 const noteBoxes = () => document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]');

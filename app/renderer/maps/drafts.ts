@@ -10,6 +10,7 @@ import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { replaceText } from '../page/replace-text.ts';
+import { tellMerged } from '../page/tell-merged.ts';
 import { drawMap, maps } from './state.ts';
 import { changeItem, type MapPlace, shownMap, storeInMap } from './store.ts';
 
@@ -99,7 +100,7 @@ function showMerged(itemId: number, sent: string, stored: string): void {
   const note = mergeTexts(sent, stored, typed);
   if (draft && typed !== sent) autosave.queue(itemId, { ...draft, details: { ...draft.details, note } });
   if (maps.selectedItemId === itemId) replaceText(el<HTMLTextAreaElement>('maps-note-input'), note);
-  context.showToast('Another user has changed this note, too. It now holds both texts.', 'info', 7000);
+  tellMerged(`map item ${itemId}`);
 }
 
 const asStored = ({ label, note, ...others }: ItemDetails): ItemDetails => ({

@@ -8,6 +8,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { onSettleEdits } from '../../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../../page/refused-edits.ts';
 import { replaceText } from '../../page/replace-text.ts';
+import { tellMerged } from '../../page/tell-merged.ts';
 import { storeInSession } from '../records.ts';
 import { onReconChanged, recon } from '../state.ts';
 
@@ -72,7 +73,10 @@ function showMerged(sessionId: number, sent: string, stored: string): void {
   const notes = mergeTexts(sent, stored, draft);
   if (draft !== sent) autosave.queue(sessionId, notes);
   if (box().dataset.sessionId === String(sessionId)) replaceText(box(), notes);
-  context.showToast('Another user has changed these notes, too. They now hold both texts.', 'info', 7000);
+  tellMerged(
+    `reconstruction ${sessionId}`,
+    'Another user has changed these notes, too. They now hold both texts.',
+  );
 }
 
 function draw(): void {
