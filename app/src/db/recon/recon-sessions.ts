@@ -20,8 +20,6 @@ export interface ReconCase {
 
 export interface ReconSessions {
   getReconCase(caseId: number): ReconCase | undefined;
-  /** A text that changes with every audited change of the case or of its reconstructions. */
-  readReconIdentity(caseId: number): string | undefined;
   /** The id of the newest audit row about the case's reconstructions; 0 if there is none. */
   getLatestReconChangeId(caseId: number): number;
   /** The one that was changed last comes first. */
@@ -71,20 +69,14 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
     SELECT coalesce(case_no, '') AS caseNo, coalesce(title, '') AS title,
       coalesce(classification_code, '') AS classificationCode, coalesce(investigator, '') AS investigator
     FROM cases WHERE id = ?`);
-  const LATEST_CHANGE = `(SELECT coalesce(max(logs.id), 0) FROM logs
-    WHERE case_id = cases.id AND category = 'Case' AND message LIKE '${RECON_CHANGE}%')`;
-  const identity = db
-    .prepare<[caseId: number], string>(
-      `SELECT json_array(id, case_no, archived, status, updated_at, ${LATEST_CHANGE}) FROM cases WHERE id = ?`,
-    )
-    .pluck();
   const latestChange = db
-    .prepare<[caseId: number], number>(`SELECT ${LATEST_CHANGE} FROM cases WHERE id = ?`)
+    .prepare<[caseId: number], number>(`
+      SELECT coalesce(max(id), 0) FROM logs
+      WHERE case_id = ? AND category = 'Case' AND message LIKE '${RECON_CHANGE}%'`)
     .pluck();
 
   return {
     getReconCase: (caseId) => getCase.get(caseId),
-    readReconIdentity: (caseId) => identity.get(caseId),
     getLatestReconChangeId: (caseId) => latestChange.get(caseId) ?? 0,
     listReconSessions: (caseId) => statements.stmtListReconSessions.all(caseId).map(mapSession),
 

@@ -18,6 +18,8 @@ import { buildReconSessionSummaryHtml } from './session-summary.ts';
 type Context = ExportContext & Pick<IpcHandlerContext, 'printer'> & { readonly workers: ReconWorkers };
 type Answer = GeneratedExport | ReconCanceled | ReconRefusal;
 
+const MOST_READS = 10;
+const reconstructionChanged = () => new Error('The reconstruction changed. Reload and try again.');
 const workspaceChanged = () => new Error('The reconstruction or workspace changed. Reload and try again.');
 
 /** Saves the summary of one session as a PDF where the user chooses. */
@@ -45,10 +47,9 @@ async function askAndSave(
   const { caseId } = session;
   const caseRow = db.getReconCase(caseId);
   if (!caseRow) return refusalOf('Case not found');
-  const identity = db.readReconIdentity(caseId);
+  const identity = db.readCaseIdentity(caseId);
   const guard = requestGuard.withCheck(() => {
-    if (db.readReconIdentity(caseId) === identity) return;
-    throw new Error('The reconstruction changed. Reload and try again.');
+    if (db.readCaseIdentity(caseId) !== identity) throw reconstructionChanged();
   });
 
   const { caseNo } = caseRow;
@@ -60,16 +61,13 @@ async function askAndSave(
   });
   if (!destination) return { ok: false, canceled: true };
   const { actor } = await guard.revalidate();
-  const mapClips = await collectVerifiedReconMapClips(db, guard.dataDir, sessionId);
+  const shown = await readAtOneMoment(context, guard, caseId, sessionId);
+  const { mapClips } = shown;
 
   const { label } = getClassificationDisplay(caseRow.classificationCode, { settings: db.getSettings() });
   const document = buildReconSessionSummaryHtml({
     caseInfo: { ...caseRow, classificationLabel: label },
-    session,
-    sources: db.listReconSources(sessionId),
-    clips: db.listReconClips(sessionId),
-    mapClips,
-    events: await context.workers.read('summarizeEvents', { sessionId }),
+    ...shown,
     actor,
     generatedAt: new Date(),
     eventsCsv: null,
@@ -86,4 +84,25 @@ async function askAndSave(
     meta: { sessionId, retainedMapArtifacts: Array.from(maps, ([id, sha256]) => ({ id, sha256 })) },
   }));
   return publishGeneratedExport({ ...destination, guard, buffer, kind: 'reconstruction_pdf', caseId, audit });
+}
+
+/** Whoever changes the reconstruction meanwhile only makes it be read again. Later changes are not in the document. */
+async function readAtOneMoment(
+  { workers }: Context,
+  { db, dataDir }: ExportGuard,
+  caseId: number,
+  sessionId: number,
+) {
+  for (let reads = 0; reads < MOST_READS; reads += 1) {
+    const newestChange = db.getLatestReconChangeId(caseId);
+    const session = db.getReconSession(sessionId);
+    if (!session) break;
+    const sources = db.listReconSources(sessionId);
+    const clips = db.listReconClips(sessionId);
+    const mapClips = await collectVerifiedReconMapClips(db, dataDir, sessionId);
+    const events = await workers.read('summarizeEvents', { sessionId });
+    if (db.getLatestReconChangeId(caseId) === newestChange)
+      return { session, sources, clips, mapClips, events };
+  }
+  throw reconstructionChanged();
 }

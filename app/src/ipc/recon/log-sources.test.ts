@@ -403,7 +403,7 @@ test('a user who signs out during a parse leaves the events as they were', async
   assert.equal(workspace.db.listReconEvents(1).length, 1);
 });
 
-test('the summary of a session is saved, unless the session changes while its place is chosen', async () => {
+test('the summary of a session is saved as it is when its place has been chosen', async () => {
   await parse('Time,Door\n2024-01-15 14:30,Lobby\n');
   const saved = await workspace.ask('exportPdf');
   assert.equal(saved.ok, true);
@@ -420,5 +420,10 @@ test('the summary of a session is saved, unless the session changes while its pl
   workspace.state.chosenPath = saved.filePath;
   const exporting = workspace.ask('exportPdf');
   workspace.db.updateReconSession(1, { notes: 'Later' }, 'Bob');
-  assert.match((await exporting).reason, /The reconstruction changed\. Reload and try again\./);
+  assert.equal((await exporting).ok, true);
+  assert.match(fs.readFileSync(saved.filePath, 'utf8'), /Later/);
+
+  const late = workspace.ask('exportPdf');
+  workspace.db.deleteReconSession(1, 'Bob');
+  assert.match((await late).reason, /The reconstruction changed\. Reload and try again\./);
 });
