@@ -22,7 +22,11 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     log,
     'Event Time,Event Type\n2026-03-04T20:00:00Z,Door opened\n2026-03-04T21:00:00Z,Door closed',
   );
-  const { page, colleague, workspace } = await openForTwo(t, { dialogs: [[log], [log]] });
+  const many = join(newFolder('logs'), 'cards.csv');
+  const at = (minute: number) => new Date(Date.UTC(2026, 2, 4, 20, minute)).toISOString();
+  const cards = Array.from({ length: 300 }, (_, minute) => `${at(minute)},Card ${minute}`);
+  writeFileSync(many, ['Event Time,Event Type', ...cards].join('\n'));
+  const { page, colleague, workspace } = await openForTwo(t, { dialogs: [[log], [many], [log], [log]] });
   await page.evaluate(async () => {
     const { caseId } = await qelApi.caseCreate({ title: 'Night', autoCaseNumber: true });
     const { id } = await qelApi.reconSessionCreate(caseId, { title: 'First draft' });
@@ -122,6 +126,33 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
     assert.equal(await textOf('#db-modal-title'), 'This event is no longer in the log.');
     assert.equal(await textOf('#db-modal-body textarea'), 'Review Note: By the guard');
     await press(page, '#db-modal-confirm');
+  });
+
+  await t.test('while other events are read than those at the playhead', async () => {
+    const importLog = async () => {
+      await page.evaluate(async () => {
+        const added = await qelApi.reconSourceAdd(1, 'access');
+        if ('sourceId' in added) await qelApi.reconParseSource(1, added.sourceId);
+      });
+      await colleague.evaluate(() => qelApi.reconSessionUpdate(1, { title: 'Night' }));
+      await hear(page);
+    };
+    await press(page, '#recon-tab-align');
+    await importLog();
+    const nextFrame = () => page.evaluate(() => new Promise((done) => requestAnimationFrame(done)));
+    const topRow = async () => {
+      await nextFrame();
+      await nextFrame();
+      return page.$eval('#recon-feed', (feed) => {
+        const { left, top } = feed.getBoundingClientRect();
+        return document.elementFromPoint(left + 60, top + 20)?.closest('.recon-feed-row')?.textContent;
+      });
+    };
+    await page.$eval('#recon-feed', (feed) => feed.scrollTo({ top: 8000, behavior: 'instant' }));
+    const before = await topRow();
+    assert.ok(before);
+    await importLog();
+    assert.equal(await topRow(), before);
   });
 
   await t.test('and gets back what it can’t store any more', async () => {

@@ -27,6 +27,9 @@ let empty: HTMLElement;
 /** Of the list's visible part; 0 while another tab hides it. */
 let height = 0;
 let shownCount = 0;
+let shownEvents = recon.events;
+/** The event at the top of the view and how far it is scrolled out, while the one at the playhead isn't in view. */
+let readElsewhere: { readonly id: number; readonly rest: number } | null = null;
 let isDragged = false;
 
 /** What the next frame does. All of it happens there, since the browser would otherwise lay out the page at each step. */
@@ -99,9 +102,31 @@ function showEvents(): void {
     : 'No events loaded yet. Import and parse a log source first.';
   haveEventsChanged = true;
   // After a correction, the user goes on where they were.
-  if (shownCount !== shown.rows.length || activeIndex !== recon.activeIndex) scrollToActive();
+  if (shownCount !== shown.rows.length || activeIndex !== recon.activeIndex) {
+    if (events === shownEvents || !stayAtEvent()) scrollToActive();
+  }
   shownCount = shown.rows.length;
+  shownEvents = events;
   redraw();
+}
+
+/** For events that a colleague has added or removed. Returns false if the user's own place is the playhead, or gone. */
+function stayAtEvent(): boolean {
+  const { events, shown } = recon;
+  const { id, rest } = readElsewhere ?? { id: -1, rest: 0 };
+  const index = shown.rows.findIndex((row) => events.id[row] === id);
+  if (index < 0) return false;
+  scrollTarget = { top: scrollTopFor(index * ROW_HEIGHT + rest, sizeOfFeed()), behavior: 'instant' };
+  return true;
+}
+
+function notePlace(size: FeedSize): void {
+  const { activeIndex, events, shown } = recon;
+  const offset = offsetAt(feed().scrollTop, size);
+  const top = Math.floor(offset / ROW_HEIGHT);
+  const isAtPlayhead = activeIndex >= top && activeIndex * ROW_HEIGHT < offset + height;
+  const id = events.id[shown.rows[top] ?? -1];
+  readElsewhere = isAtPlayhead || id === undefined ? null : { id, rest: offset - top * ROW_HEIGHT };
 }
 
 function followPlayhead(move: TimeMove): void {
@@ -140,6 +165,7 @@ function drawFrame(): void {
   if (scrollTarget) feed().scrollTo(scrollTarget);
   scrollTarget = null;
   drawRows(findRowsInView(feed().scrollTop, size));
+  notePlace(size);
   haveEventsChanged = false;
 }
 
