@@ -104,7 +104,7 @@ describe('a start that fails says why, and ends with code 1', () => {
     [
       'a workspace under maintenance',
       () => ({ workspace: maintained() }),
-      /must close.*QEL_FATAL_MAIN_PROCESS/s,
+      /maintenance is in progress\. Wait.*QEL_WORKSPACE_MAINTENANCE_ACTIVE/s,
     ],
   ];
   for (const [what, options, sentence] of starts) {
