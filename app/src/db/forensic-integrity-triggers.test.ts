@@ -34,8 +34,8 @@ const RECORDS = `
   INSERT INTO case_map_artifacts VALUES
     ('a1', 1, 'w1', 1, NULL, '{}', 'p', '${HASH}', 9, 'me', 't'), ('a2', 1, 'w2', 2, NULL, '{}', 'p', '${HASH}', 9, 'me', 't');
   INSERT INTO case_map_plan_revisions VALUES
-    ('r1', 'p', 1, 'w1', 1, NULL, 'n', 'n', 'p', '${HASH}', 1, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't'),
-    ('r2', 'p', 1, 'w2', 2, NULL, 'n', 'n', 'p', '${HASH}', 1, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't');
+    ('r1', 'p', 1, 'w1', 1, NULL, 'n', 'n', 'p', '${HASH}', 1, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't', NULL),
+    ('r2', 'p', 1, 'w2', 2, NULL, 'n', 'n', 'p', '${HASH}', 1, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't', NULL);
   INSERT INTO case_map_workspace_state (workspace_id, case_id, is_locked, current_artifact_id) VALUES ('w1', 1, 1, 'a1');
   INSERT INTO case_map_workspace_state (workspace_id, case_id) VALUES ('w2', 1);
   INSERT INTO case_map_state (case_id) VALUES (1);
@@ -163,7 +163,7 @@ const REFUSED: [rule: string, ...attempts: string[]][] = [
     'building plan revisions can be deleted only by authorized case purge',
     'DELETE FROM case_map_plan_revisions',
     `INSERT OR REPLACE INTO case_map_plan_revisions VALUES
-     ('r3', 'p', 1, 'w1', 1, NULL, 'new', 'n', 'p', '${HASH}', 1, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't')`,
+     ('r3', 'p', 1, 'w1', 1, NULL, 'new', 'n', 'p', '${HASH}', 1, 'image/png', 1, 1, 0, 0, 0, 1, 1, 2, 19, 'interior', 'me', 't', NULL)`,
   ],
   [
     'Timeline Recon map clip provenance is immutable',

@@ -85,7 +85,7 @@ const RIGHTS: Readonly<Record<Access, string>> = {
   admin: `
     branding: get remove upload
     case: purge setRetentionHold
-    db: backup backupReadiness disableEncryption enableEncryption forgetRememberedUnlock getMaintenanceStatus
+    db: backup backupReadiness confirmRestoreNotes disableEncryption enableEncryption forgetRememberedUnlock getMaintenanceStatus
     db: rememberUnlock reset restore
     integrity: recordFirstObservedBaseline
     maps: cancelImport import recover remove setEnabled
