@@ -157,7 +157,7 @@ export function createCaseUpdate(
     throw changedMeanwhile(row.id, conflicts, ({ meta }, column) =>
       readList(meta.changes).some((change) => {
         const { field, after } = readRecord(change);
-        return field === column && after === storedIn(field as never);
+        return field === column && unseen.some(([, one]) => one === column && after === storedIn(one));
       }),
     );
   }

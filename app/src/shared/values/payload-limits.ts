@@ -21,11 +21,10 @@ const LONG_FIELDS = new Set([
 ]);
 
 /**
- * What the page sends back as it was shown is only compared, never stored, and must always pass: two merged notes are
+ * What the page sends back as it was shown. It is only compared, never stored, and has no limit: two merged notes are
  * longer than either, and an earlier version may have stored more than fits today.
  */
 const isShown = (field: string): boolean => field.startsWith('expected');
-const MAX_SHOWN_LENGTH = 100 * MAX_TEXT_LENGTH;
 
 /** The data URL of a thumbnail, for which the host makes a JPEG of at most 1 MiB. */
 const MAX_PHOTO_LENGTH = 1_400_000;
@@ -94,24 +93,24 @@ export function assertPayloadLimits(payload: unknown): void {
     if (typeof value === 'string') {
       if (value.length > longest) throw tooLong(longest);
     } else if (Array.isArray(value)) {
-      if (longest < MAX_SHOWN_LENGTH) assertListFits(field, value.length);
+      assertListFits(field, value.length);
       for (const entry of value) rest.push([entry, field, longest]);
     } else if (typeof value === 'object' && value !== null) {
       const members = Object.entries(value);
-      if (longest < MAX_SHOWN_LENGTH) assertListFits(field, members.length);
+      assertListFits(field, members.length);
       for (const [key, member] of members) {
         if (key.length > longest) throw tooLong(longest);
+        if (isShown(key)) continue;
         if (value === payload && FILE_FIELDS.some((file) => file === key)) continue;
-        rest.push([member, key, Math.max(longest, lengthOf(key))]);
+        rest.push([member, key, lengthOf(key) ?? longest]);
       }
     }
   }
 }
 
-function lengthOf(field: string): number {
-  if (isShown(field)) return MAX_SHOWN_LENGTH;
+function lengthOf(field: string): number | undefined {
   if (field === 'photo') return MAX_PHOTO_LENGTH;
-  return LONG_FIELDS.has(field) ? MAX_TEXT_LENGTH : MAX_LINE_LENGTH;
+  return LONG_FIELDS.has(field) ? MAX_TEXT_LENGTH : undefined;
 }
 
 /** For a stored list that has grown by single entries. One that an earlier version has let grow may still shrink. */
