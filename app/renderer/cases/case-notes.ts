@@ -10,6 +10,7 @@ import { onCaseLoaded, storeInCase } from '../page/open-case.ts';
 import { before, perform } from '../page/operations.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
+import { createSharedText } from '../page/shared-text.ts';
 import { beforeSwitchView } from '../page/switch-view.ts';
 import { tellMerged } from '../page/tell-merged.ts';
 import { lockOfCase } from './case-changes.ts';
@@ -29,10 +30,6 @@ const FIELDS = Object.keys(EDITORS) as Field[];
 type Draft = { readonly [Edited in Field]?: HTMLElement };
 
 let context: Pick<PageContext, 'api' | 'state' | 'showToast'>;
-/** The stored note that each editor's text is based on. */
-const storedNotes = new WeakMap<HTMLElement, string>();
-/** Each editor's note that was sent but not yet confirmed. The host handles requests in order. */
-const sentNotes = new WeakMap<HTMLElement, string>();
 
 const autosave = createAutosave<Draft>({
   what: 'notes',
@@ -47,6 +44,29 @@ const autosave = createAutosave<Draft>({
     context.showToast(message, 'error', 7000);
   },
 });
+
+const shareNote = (field: Field) =>
+  createSharedText<number>({
+    typed(caseId) {
+      const editor = autosave.draftOf(caseId)?.[field];
+      return editor && noteIn(editor);
+    },
+    merging: {
+      merge: mergeNotes,
+      adopt(caseId, note) {
+        const editor = autosave.draftOf(caseId)?.[field];
+        if (editor) showNote(editor, note);
+      },
+      tell: (caseId) => tellMerged(`case ${caseId}, ${field}`),
+    },
+  });
+
+/** By the case's id. */
+const sharedNotes = {
+  intake: shareNote('intake'),
+  investigation: shareNote('investigation'),
+  conclusion: shareNote('conclusion'),
+};
 
 /** The three notes of a case, which are saved at each pause in typing. */
 export const qelCaseNotesUi = Object.freeze({
@@ -70,9 +90,9 @@ function draw({ case: { id }, notes }: CaseBundle): void {
     const editor = el(EDITORS[field]);
     const unsaved = draft[field];
     editor.dataset.qelEditable = String(!isLocked);
-    if (unsaved ? unsaved === editor : storedNotes.get(editor) === notes[field]) continue;
-    showNote(editor, unsaved ? noteIn(unsaved) : notes[field]);
-    storedNotes.set(editor, (unsaved && storedNotes.get(unsaved)) ?? notes[field]);
+    const isDrawn = editor.hasChildNodes() && sharedNotes[field].baseOf(id) === notes[field];
+    if (unsaved ? unsaved === editor : isDrawn) continue;
+    showNote(editor, sharedNotes[field].show(id, notes[field]));
     // The draft was typed before the case was left: move it to the new editor.
     if (unsaved) autosave.queue(id, { ...autosave.draftOf(id), [field]: editor });
   }
@@ -104,34 +124,21 @@ const savedSignOf = (editor: HTMLElement) => paneOf(editor).querySelector('.note
 
 function settleNotes(): Promise<boolean> {
   return saveOrOfferToDiscard(autosave, () => {
-    for (const field of FIELDS) storedNotes.delete(el(EDITORS[field]));
+    const { activeCaseId } = context.state;
+    if (activeCaseId !== null) for (const field of FIELDS) sharedNotes[field].forget(activeCaseId);
   });
-}
-
-interface Edited {
-  readonly field: Field;
-  readonly editor: HTMLElement;
-  readonly note: string;
-  /** The stored note that `note` replaces. */
-  readonly expected: string;
 }
 
 async function saveNotes(caseId: number, draft: Draft): Promise<void> {
-  const edited = FIELDS.flatMap((field): readonly Edited[] => {
+  const edited = FIELDS.flatMap((field) => {
     const editor = draft[field];
-    if (!editor) return [];
-    return [
-      {
-        field,
-        editor,
-        note: noteIn(editor),
-        expected: sentNotes.get(editor) ?? storedNotes.get(editor) ?? '',
-      },
-    ];
+    return editor ? [{ field, editor, note: noteIn(editor) }] : [];
   });
-  const changed = edited.filter(({ note, expected }) => asShown(note) !== asShown(expected));
+  const changed = edited.filter(
+    ({ field, note }) => asShown(note) !== asShown(sharedNotes[field].baseOf(caseId) ?? ''),
+  );
   // One request for each, so that a refused note holds back no other.
-  const stored = await Promise.allSettled(changed.map((one) => storeNote(caseId, one)));
+  const stored = await Promise.allSettled(changed.map(({ field, note }) => storeNote(caseId, field, note)));
   for (const one of stored) if (one.status === 'rejected') throw one.reason;
   const isNewest = autosave.draftOf(caseId) === draft;
   for (const { editor } of edited) {
@@ -143,19 +150,15 @@ async function saveNotes(caseId: number, draft: Draft): Promise<void> {
     };
   }
   if (draft.conclusion?.isConnected)
-    renderConclusionValidationState(storedNotes.get(draft.conclusion) ?? '', { editing: true });
+    renderConclusionValidationState(sharedNotes.conclusion.baseOf(caseId) ?? '', { editing: true });
 }
 
-async function storeNote(caseId: number, { field, editor, note, expected }: Edited): Promise<void> {
-  sentNotes.set(editor, note);
-  const { merged } = await storeInCase(
-    caseId,
-    context.api.notesUpdate(caseId, { [field]: note, expected: { [field]: expected } }),
-    (bundle, answer) => ({ ...bundle, notes: { ...bundle.notes, [field]: note, ...answer.merged } }),
-  ).finally(() => sentNotes.delete(editor));
-  const both = merged[field];
-  storedNotes.set(editor, both ?? note);
-  if (both === undefined) return;
-  showNote(editor, mergeNotes(note, both, noteIn(editor))); // Keeps text typed during the save.
-  tellMerged(`case ${caseId}, ${field}`);
-}
+const storeNote = (caseId: number, field: Field, note: string): Promise<string> =>
+  sharedNotes[field].save(caseId, note, async (expected = '') => {
+    const { merged } = await storeInCase(
+      caseId,
+      context.api.notesUpdate(caseId, { [field]: note, expected: { [field]: expected } }),
+      (bundle, answer) => ({ ...bundle, notes: { ...bundle.notes, [field]: note, ...answer.merged } }),
+    );
+    return merged[field] ?? note;
+  });

@@ -11,6 +11,7 @@ import { onSettleEdits } from '../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../page/refused-edits.ts';
 import { replaceText } from '../page/replace-text.ts';
 import { onSessionEnd } from '../page/session.ts';
+import { createSharedText } from '../page/shared-text.ts';
 import { tellMerged } from '../page/tell-merged.ts';
 import { withEvidence } from './case-files.ts';
 
@@ -29,11 +30,6 @@ const shownItems = new WeakMap<HTMLTextAreaElement, EvidenceItem>();
 /** Items that another user has removed while their note was being typed. */
 const removedIds = new Set<number>();
 
-/** The stored note that each item's text in the page began with. */
-const storedNotes = new Map<number, string>();
-/** Notes under way to the host. Another one that a closing window sends after them replaces these. */
-const sentNotes = new Map<number, string>();
-
 const REMOVED =
   " Another user has removed this file, so this note can't be saved. Copy what you want to keep.";
 
@@ -46,6 +42,19 @@ const autosave = createAutosave<NoteDraft>({
     refreshCase();
     if (codeOf(error) === 'QEL_EVIDENCE_NOT_FOUND') return; // The reloaded case shows that it was removed.
     context.showToast(formatActionError('Saving the file note', error), 'error', 7000);
+  },
+});
+
+const notes = createSharedText<number>({
+  typed: (id) => autosave.draftOf(id)?.note,
+  merging: {
+    merge: mergeTexts,
+    adopt(id, note, isUnsaved) {
+      const draft = autosave.draftOf(id);
+      if (draft && isUnsaved) autosave.queue(id, { ...draft, note });
+      for (const box of noteBoxes()) if (Number(box.dataset.evidenceId) === id) replaceText(box, note);
+    },
+    tell: (id) => tellMerged(`file ${id}`),
   },
 });
 
@@ -79,9 +88,7 @@ export function showEvidenceNote(box: HTMLTextAreaElement, item: EvidenceItem | 
   box.dataset.evidenceId = String(item?.id ?? '');
   box.dataset.caseId = String(context.state.bundle?.case.id ?? '');
   box.disabled = !item;
-  const draft = item && autosave.draftOf(item.id);
-  if (item && !draft) storedNotes.set(item.id, item.note);
-  const note = draft?.note ?? item?.note ?? '';
+  const note = item ? notes.show(item.id, item.note) : '';
   if (shownId === item?.id)
     replaceText(box, note); // A colleague's words leave the caret in place.
   else box.value = note;
@@ -125,27 +132,17 @@ async function saveNote(id: number, draft: NoteDraft): Promise<unknown> {
     } // Otherwise its box says so.
     return GIVEN_UP;
   }
-  const expected = sentNotes.get(id) ?? storedNotes.get(id);
-  sentNotes.set(id, note);
-  const stored = await storeInCase(
-    caseId,
-    context.api.evidenceNoteSet(caseId, id, note, expected),
-    (bundle, answer) => withEvidence([id], { note: answer.note })(bundle),
-  ).finally(() => sentNotes.delete(id));
-  storedNotes.set(id, stored.note);
-  if (stored.note !== note) showMerged(id, note, stored.note);
+  const stored = await notes.save(id, note, async (expected) => {
+    const answer = await storeInCase(
+      caseId,
+      context.api.evidenceNoteSet(caseId, id, note, expected),
+      (bundle, answer) => withEvidence([id], { note: answer.note })(bundle),
+    );
+    return answer.note;
+  });
   if (autosave.draftOf(id) === draft) savedIds.add(id); // Otherwise newer text is waiting.
   showAllOutcomes();
   return stored;
-}
-
-/** Brings another user's text into the boxes of an item, and keeps what was typed during the save. */
-function showMerged(id: number, sent: string, stored: string): void {
-  const draft = autosave.draftOf(id);
-  const text = mergeTexts(sent, stored, draft?.note ?? sent);
-  if (draft && draft.note !== sent) autosave.queue(id, { ...draft, note: text });
-  for (const box of noteBoxes()) if (Number(box.dataset.evidenceId) === id) replaceText(box, text);
-  tellMerged(`file ${id}`);
 }
 
 const noteBoxes = () => document.querySelectorAll<HTMLTextAreaElement>('[data-qel-input="evidence-note"]');

@@ -10,6 +10,7 @@ import { hostMessageOf } from '../page/host-message.ts';
 import { refreshCase } from '../page/open-case.ts';
 import { onSettleEdits } from '../page/pending-edits.ts';
 import { replaceText } from '../page/replace-text.ts';
+import { createSharedText } from '../page/shared-text.ts';
 import { tellMerged } from '../page/tell-merged.ts';
 import { drawMap, maps } from './state.ts';
 import { changeItem, type MapPlace, shownMap, storeInMap } from './store.ts';
@@ -49,37 +50,44 @@ const autosave = createAutosave<Draft>({
   },
 });
 
-/** The stored texts that each item's texts on the page began with. */
-const textsBefore = new Map<number, Pick<MapItemPatch, 'expectedNote' | 'expectedLabel'>>();
-/** The items whose next save may replace a colleague's label. */
-const replacing = new Set<number>();
+const notes = createSharedText<number>({
+  typed: (itemId) => autosave.draftOf(itemId)?.details.note,
+  merging: {
+    merge: mergeTexts,
+    adopt(itemId, note, isUnsaved) {
+      const draft = autosave.draftOf(itemId);
+      if (draft && isUnsaved) autosave.queue(itemId, { ...draft, details: { ...draft.details, note } });
+      if (maps.selectedItemId === itemId) replaceText(el<HTMLTextAreaElement>('maps-note-input'), note);
+    },
+    tell: (itemId) => tellMerged(`map item ${itemId}`),
+  },
+});
+const labels = createSharedText<number>({ typed: (itemId) => autosave.draftOf(itemId)?.details.label });
 
 async function saveDetails(itemId: number, draft: Draft): Promise<unknown> {
   const { caseId, workspaceId, details } = draft;
-  const { note, label } = details;
-  const before = textsBefore.get(itemId) ?? {};
-  // What is typed from now on, and sent by a closing window perhaps, follows these texts.
-  const sent = {
-    ...before,
-    ...(note !== undefined && { expectedNote: note.trim() }),
-    ...(label !== undefined && { expectedLabel: label.trim() }),
-  };
-  textsBefore.set(itemId, sent);
-  const { expectedLabel, ...withoutLabel } = before;
-  const expected = replacing.delete(itemId) ? withoutLabel : before;
-  const patch = { ...details, workspaceId, ...expected };
-  try {
+  // The host stores both without the blanks around them.
+  const [note, label] = [details.note?.trim(), details.label?.trim()];
+  const store = async (expected: Pick<MapItemPatch, 'expectedNote' | 'expectedLabel'>) => {
     const stored = await storeInMap(
       { caseId, workspaceId },
-      context.api.caseMapItemUpdate(caseId, itemId, patch),
-      (items, answer) => changeItem(itemId, { ...asStored(details), note: answer.note })(items),
+      context.api.caseMapItemUpdate(caseId, itemId, { ...details, workspaceId, ...expected }),
+      (items, answer) =>
+        changeItem(itemId, { ...details, ...(label !== undefined && { label }), note: answer.note })(items),
     );
-    if (note === undefined) return stored;
-    textsBefore.set(itemId, { ...sent, expectedNote: stored.note });
-    if (stored.note !== note.trim()) showMerged(itemId, note, stored.note);
-    return stored;
+    return stored.note;
+  };
+  const storeNote = (expected = {}) =>
+    note === undefined
+      ? store(expected)
+      : notes.save(itemId, note, (expectedNote) => store({ ...expected, expectedNote }));
+  try {
+    if (label === undefined) return await storeNote();
+    return await labels.save(itemId, label, async (expectedLabel) => {
+      await storeNote({ expectedLabel });
+      return label;
+    });
   } catch (error) {
-    textsBefore.set(itemId, before);
     if (codeOf(error) !== 'QEL_MAP_ITEM_NOT_FOUND') throw error;
     // The host would refuse these details for ever. What has been typed since comes with the next save.
     if (autosave.draftOf(itemId) === draft) giveBackDetails(draft);
@@ -93,22 +101,6 @@ function giveBackDetails({ label, details }: Draft): void {
   void giveBack(`Another user has deleted “${label}” from the map.`, typed);
 }
 
-/** Brings another user's words into the note, and keeps what was typed during the save. */
-function showMerged(itemId: number, sent: string, stored: string): void {
-  const draft = autosave.draftOf(itemId);
-  const typed = draft?.details.note ?? sent;
-  const note = mergeTexts(sent, stored, typed);
-  if (draft && typed !== sent) autosave.queue(itemId, { ...draft, details: { ...draft.details, note } });
-  if (maps.selectedItemId === itemId) replaceText(el<HTMLTextAreaElement>('maps-note-input'), note);
-  tellMerged(`map item ${itemId}`);
-}
-
-const asStored = ({ label, note, ...others }: ItemDetails): ItemDetails => ({
-  ...others,
-  ...(label !== undefined && { label: label.trim() }),
-  ...(note !== undefined && { note: note.trim() }),
-});
-
 /** The changes that the user types beside the map. They save themselves at each pause. */
 export const qelMapDrafts = Object.freeze({
   init(given: typeof context): void {
@@ -118,12 +110,13 @@ export const qelMapDrafts = Object.freeze({
   },
 });
 
-/** Begins or continues the item's draft. The caller draws it. */
+/** Begins or continues the draft of an item, which is given as it is shown. The caller draws it. */
 export function draftDetails({ id, label, note }: MapItem, details: ItemDetails): void {
   const place = shownMap();
   if (!place) return;
   const draft = autosave.draftOf(id);
-  if (!draft) textsBefore.set(id, { expectedNote: note, expectedLabel: label });
+  notes.show(id, note);
+  labels.show(id, label);
   autosave.queue(id, { ...place, label, ...draft, details: { ...draft?.details, ...details } });
 }
 
@@ -132,7 +125,7 @@ export const flushMapAutosave = autosave.flush;
 
 /** For a user who has read why drafts were refused: a label then replaces the one that a colleague has given. */
 export function retryMapDrafts(): Promise<boolean> {
-  for (const [itemId] of autosave.waiting()) if (autosave.isRefused(itemId)) replacing.add(itemId);
+  for (const [itemId] of autosave.waiting()) if (autosave.isRefused(itemId)) labels.forget(itemId);
   return autosave.flush();
 }
 

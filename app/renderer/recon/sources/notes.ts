@@ -8,6 +8,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { onSettleEdits } from '../../page/pending-edits.ts';
 import { saveOrOfferToDiscard } from '../../page/refused-edits.ts';
 import { replaceText } from '../../page/replace-text.ts';
+import { createSharedText } from '../../page/shared-text.ts';
 import { tellMerged } from '../../page/tell-merged.ts';
 import { storeInSession } from '../records.ts';
 import { onReconChanged, recon } from '../state.ts';
@@ -23,10 +24,21 @@ const autosave = createAutosave<string>({
   onFailed: (error) => context.showToast(formatActionError('Saving the session notes', error), 'error', 7000),
 });
 
-/** The stored notes that each session's text in the page began with. */
-const storedNotes = new Map<number, string>();
-/** Notes under way to the host. Others that a closing window sends after them replace these. */
-const sentNotes = new Map<number, string>();
+const sharedNotes = createSharedText<number>({
+  typed: autosave.draftOf,
+  merging: {
+    merge: mergeTexts,
+    adopt(sessionId, notes, isUnsaved) {
+      if (isUnsaved) autosave.queue(sessionId, notes);
+      if (box().dataset.sessionId === String(sessionId)) replaceText(box(), notes);
+    },
+    tell: (sessionId) =>
+      tellMerged(
+        `reconstruction ${sessionId}`,
+        'Another user has changed these notes, too. They now hold both texts.',
+      ),
+  },
+});
 
 /** The notes of a reconstruction session, by the session's id. */
 export const qelReconNotes = Object.freeze({
@@ -50,33 +62,18 @@ function queueNotes({ dataset, value }: HTMLTextAreaElement): void {
 }
 
 async function save(sessionId: number, notes: string): Promise<unknown> {
-  const expected = { notes: sentNotes.get(sessionId) ?? storedNotes.get(sessionId) ?? '' };
-  sentNotes.set(sessionId, notes);
   try {
-    const stored = (await storeInSession(sessionId, { notes }, expected)) ?? notes;
-    storedNotes.set(sessionId, stored);
-    if (stored !== notes) showMerged(sessionId, notes, stored);
-    return stored;
+    return await sharedNotes.save(
+      sessionId,
+      notes,
+      async (expected = '') => (await storeInSession(sessionId, { notes }, { notes: expected })) ?? notes,
+    );
   } catch (error) {
     if (await context.api.reconSessionGet(sessionId)) throw error;
     // The host would refuse these notes for ever.
     void giveBack('Another user has deleted this reconstruction.', notes);
     return GIVEN_UP;
-  } finally {
-    sentNotes.delete(sessionId);
   }
-}
-
-/** Brings another user's text into the box, and keeps what was typed during the save. */
-function showMerged(sessionId: number, sent: string, stored: string): void {
-  const draft = autosave.draftOf(sessionId) ?? sent;
-  const notes = mergeTexts(sent, stored, draft);
-  if (draft !== sent) autosave.queue(sessionId, notes);
-  if (box().dataset.sessionId === String(sessionId)) replaceText(box(), notes);
-  tellMerged(
-    `reconstruction ${sessionId}`,
-    'Another user has changed these notes, too. They now hold both texts.',
-  );
 }
 
 function draw(): void {
@@ -84,9 +81,7 @@ function draw(): void {
   const field = box();
   const isSame = field.dataset.sessionId === String(session?.id);
   field.dataset.sessionId = String(session?.id ?? '');
-  const draft = session && autosave.draftOf(session.id);
-  if (session && draft === undefined) storedNotes.set(session.id, session.notes);
-  const notes = draft ?? session?.notes ?? '';
+  const notes = session ? sharedNotes.show(session.id, session.notes) : '';
   if (isSame)
     replaceText(field, notes); // A colleague's words leave the caret in place.
   else field.value = notes;

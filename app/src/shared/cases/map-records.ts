@@ -96,9 +96,9 @@ export type MapItemPlace = Pick<MapItem, 'lat' | 'lng' | 'lat2' | 'lng2' | 'radi
 /** Fields that the patch lacks stay as they are. */
 export interface MapItemPatch extends NewMapItem {
   /** The note as it was when its user began, so that another user's words are merged in. */
-  readonly expectedNote?: string;
+  readonly expectedNote?: string | undefined;
   /** The label as it was then: another user's new one is not replaced. */
-  readonly expectedLabel?: string;
+  readonly expectedLabel?: string | undefined;
   /** Where the item was then: it stays where another user has put it since. */
   readonly expectedPlace?: MapItemPlace;
 }
