@@ -72,6 +72,8 @@ test('the Workstream view', async (t) => {
 
   await t.test('a task is added once, edited and deleted', async () => {
     await press('#task-compose-toggle');
+    await page.keyboard.press('Tab');
+    await press('#task-compose-toggle'); // It stands open after each entry, and many press this before each.
     await page.keyboard.type(HOSTILE);
     await page.$eval('#task-compose button.btn-primary', (add) => [add.click(), add.click()]);
     await settled(page);

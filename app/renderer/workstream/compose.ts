@@ -90,8 +90,8 @@ export const qelWorkstreamComposeUi = Object.freeze({
     });
     onMarkup('data-qel-action', {
       'add-to-workstream': (button) => submit(formOf(button)),
-      'toggle-finding-form': () => toggleForm(el('finding-compose')),
-      'toggle-task-form': () => toggleForm(el('task-compose')),
+      'toggle-finding-form': (button) => toggleForm(el('finding-compose'), button),
+      'toggle-task-form': (button) => toggleForm(el('task-compose'), button),
     });
   },
 });
@@ -105,16 +105,34 @@ const formOf = (control: HTMLElement) => control.closest('.ws-compose') as HTMLE
 
 const presetOf = (field: Field): string => field.querySelector<HTMLOptionElement>('[selected]')?.value ?? '';
 
+/** The case for which `showDrafts` has opened and closed the forms. */
+let shownCaseId: number | null = null;
+
 function showDrafts(caseId: number): void {
   for (const field of Object.keys(FORMS).flatMap((id) => fieldsOf(el(id)))) {
     drafts.show(caseId, field as HTMLInputElement, presetOf(field));
   }
+  if (shownCaseId === caseId) return;
+  shownCaseId = caseId;
+  for (const form of [el('finding-compose'), el('task-compose')]) {
+    const { emptied } = FORMS[form.id] as ComposeForm;
+    showForm(
+      form,
+      fieldsOf(form).some(({ name, value }) => emptied.includes(name) && value.trim()),
+    );
+  }
 }
 
-function toggleForm(form: HTMLElement): void {
-  form.hidden = !form.hidden;
-  el(`${form.id}-toggle`).ariaExpanded = String(!form.hidden);
-  if (!form.hidden) fieldsOf(form)[0]?.focus();
+function showForm(form: HTMLElement, isShown: boolean): void {
+  form.hidden = !isShown;
+  el(`${form.id}-toggle`).ariaExpanded = String(isShown);
+}
+
+/** The form stays open after an entry. Whoever presses its button for the next one must not close it by that. */
+function toggleForm(form: HTMLElement, button: HTMLElement): void {
+  showForm(form, !form.contains(button));
+  if (form.hidden) el(`${form.id}-toggle`).focus();
+  else fieldsOf(form)[0]?.focus();
 }
 
 /** A new task or comment stands behind all older ones, perhaps far below. */
