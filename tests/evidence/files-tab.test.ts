@@ -51,7 +51,12 @@ test('the Files tab and its drawer', async (t) => {
 
   await t.test('the tabs count their items and explain themselves', async () => {
     assert.deepEqual([await text('#ctab-coc'), await text('#ctab-evidence')], ['Evidence 1', 'Files 3']);
+    await page.hover('#ctab-coc'); // On the way to the tabs below.
+    await passTime(page, 400);
     await page.hover('#ctab-evidence');
+    await passTime(page, 400);
+    assert.equal(await page.$('.tooltip:not([hidden])'), null);
+    await passTime(page, 100);
     await page.waitForSelector('#files-tab-hint', { visible: true });
     await press('#ctab-evidence');
     assert.ok(await page.$('#files-tab-hint[hidden]'));

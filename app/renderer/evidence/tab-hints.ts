@@ -2,9 +2,12 @@ import { el } from '../page/elements.ts';
 import { onCaseLeft } from '../page/open-case.ts';
 
 const EDGE_PX = 8;
+/** A hint covers the tabs below its own, where somebody who only passes over this one wants to click. */
+const REST_MS = 500;
 
 /** The tab whose hint is shown. */
 let shownTab: HTMLElement | null = null;
+let resting: ReturnType<typeof setTimeout> | undefined;
 
 /** The tooltips that tell the Evidence tab from the Files tab. The tabs are replaced with each case, so the document listens. */
 export const qelTabHintsUi = Object.freeze({
@@ -26,8 +29,10 @@ const hintOf = (tab: HTMLElement): HTMLElement => el(tab.getAttribute('aria-desc
 
 function followPointer({ target, relatedTarget }: PointerEvent): void {
   const tab = tabAt(target);
-  if (tab && tab !== tabAt(relatedTarget)) showHint(tab);
-  else if (!tab && shownTab && target !== hintOf(shownTab) && document.activeElement !== shownTab) hideHint();
+  if (tab && tab === tabAt(relatedTarget)) return;
+  clearTimeout(resting);
+  if (tab) resting = setTimeout(showHint, REST_MS, tab);
+  else if (shownTab && target !== hintOf(shownTab) && document.activeElement !== shownTab) hideHint();
 }
 
 function showHint(tab: HTMLElement | null): void {
@@ -42,6 +47,7 @@ function showHint(tab: HTMLElement | null): void {
 }
 
 function hideHint(): void {
+  clearTimeout(resting);
   if (shownTab) hintOf(shownTab).hidden = true;
   shownTab = null;
 }
