@@ -63,8 +63,8 @@ test('an import goes on while the workstation is locked, and its user finds the 
   lock();
   await page.waitForSelector('#auth-error', { visible: true });
   assert.equal(await page.$('.operation-row'), null);
-  await page.type('#auth-login-pass', user.password);
-  await page.keyboard.press('Enter');
+  await signIn(page, user);
+  await openCase(page, 'Forklift'); // The import is still under way.
   await page.waitForFunction(
     () => /Imported 1 file/.test(document.querySelector('.operation-row')?.textContent ?? ''),
     { timeout: 60_000 },
@@ -74,6 +74,7 @@ test('an import goes on while the workstation is locked, and its user finds the 
     stored.map(({ originalName }) => originalName),
     ['gate.mp4'],
   );
+  await page.waitForFunction(() => document.querySelector('#ctab-evidence')?.textContent?.trim() === 'Files 1');
 
   const openIntake = async () => {
     await openCase(page, 'Forklift');
@@ -105,6 +106,7 @@ test('what was typed into a dialog comes back to the same user, and only for the
   async function openItem(name: string): Promise<void> {
     await openCase(page, 'Warehouse');
     await page.click('#ctab-coc');
+    await settled(page); // Or the list is drawn anew between the search for its row and the click.
     await page.click(`.coc-list ::-p-text(${name})`);
     await settled(page);
   }

@@ -6,7 +6,7 @@ import type { PageContext } from '../page/context.ts';
 import { el, icon, make, outlineIcon } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { loadActiveCaseBundle, refreshCase } from '../page/open-case.ts';
-import { followSession } from '../page/session.ts';
+import { followUser } from '../page/session.ts';
 import { setBusy } from './custody-display.ts';
 import { custody, findCocItem } from './custody-state.ts';
 
@@ -104,9 +104,9 @@ async function attachCustodyMedia(kind: MediaKind): Promise<void> {
       'warning',
     );
   }
-  const isSameSession = followSession();
+  const isSameUser = followUser();
   const tell: typeof showToast = (...toast) => {
-    if (isSameSession()) showToast(...toast);
+    if (isSameUser()) showToast(...toast);
   };
   custodyMediaIntakes.add(key);
   markBusyButtons();

@@ -7,7 +7,7 @@ import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, loadActiveCaseBundle } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
-import { followSession } from '../page/session.ts';
+import { followUser } from '../page/session.ts';
 import { selectEverywhere } from './case-files.ts';
 import { type ImportOutcome, importNoticesOf, importOutcomeOf, leftOutLines } from './import-outcome.ts';
 
@@ -64,7 +64,7 @@ export async function addEvidenceFromCaseWorkspace({
 
 async function importPickedFiles(caseId: number, asEvidence: boolean) {
   const { api, operations, showToast } = context;
-  const isSameSession = followSession();
+  const isSameUser = followUser();
   const operationId = operations.beginDeferred({
     kind: asEvidence ? 'evidence-coc-import' : 'file-import',
     title: asEvidence ? 'Importing digital evidence' : 'Importing files',
@@ -81,7 +81,7 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
   try {
     const result = await api.evidenceAdd(caseId, undefined, { asEvidence, operationId });
     const latest = result.added.at(-1);
-    if ((latest || !result.canceled) && isSameSession()) {
+    if ((latest || !result.canceled) && isSameUser()) {
       operations.step(operationId, { currentStep: 'Refreshing evidence', percent: null });
       await refreshEvidenceIntakeAfterImport(caseId, result).catch((error: unknown) => {
         if (!latest) throw error;
@@ -114,7 +114,7 @@ async function importPickedFiles(caseId: number, asEvidence: boolean) {
 
 async function importNewCaseFiles(caseId: number, paths: readonly string[]): Promise<void> {
   const { api, operations, showToast } = context;
-  const isSameSession = followSession();
+  const isSameUser = followUser();
   const operationId = operations.begin({
     kind: 'new-case-file-import',
     title: 'Importing new case files',
@@ -128,7 +128,7 @@ async function importNewCaseFiles(caseId: number, paths: readonly string[]): Pro
   });
   try {
     const result = await api.evidenceAddByPaths(caseId, paths, undefined, { asEvidence: false, operationId });
-    if (isSameSession()) {
+    if (isSameUser()) {
       operations.step(operationId, { currentStep: 'Refreshing workspace', percent: null });
       await refreshEvidenceIntakeAfterImport(caseId, result).catch(() =>
         showToast('Files were added, but the evidence view needed an extra refresh.', 'warning'),

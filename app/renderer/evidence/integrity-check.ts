@@ -3,8 +3,9 @@ import type { EvidenceVerification } from '../../src/shared/evidence/evidence-re
 import type { PageContext } from '../page/context.ts';
 import { make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
-import { followCase, loadActiveCaseBundle, redrawCase } from '../page/open-case.ts';
+import { loadActiveCaseBundle, redrawCase } from '../page/open-case.ts';
 import { provide } from '../page/operations.ts';
+import { followUser } from '../page/session.ts';
 import { hideDbModal, showDbModal, whenDbModalIsFree } from '../page/shared-dialog.ts';
 
 declare module '../page/operations.ts' {
@@ -65,12 +66,13 @@ async function verifyEvidenceHash(evidenceId: number): Promise<void> {
   const { bundle } = context.state;
   const item = bundle?.evidence.find(({ id }) => id === evidenceId);
   if (!bundle || !item || hashVerificationPending) return;
-  const isCurrent = followCase();
+  const isSameUser = followUser();
   hashVerificationPending = true;
   try {
     const outcome = await check(bundle.case.id, evidenceId);
     await whenDbModalIsFree(); // It may hold another flow's unsaved editor.
-    if (isCurrent()) showEvidenceHashResult(item, outcome);
+    // A large file takes minutes, in which the case may have been left and opened again.
+    if (isSameUser() && context.state.activeCaseId === bundle.case.id) showEvidenceHashResult(item, outcome);
   } finally {
     hashVerificationPending = false;
   }

@@ -5,7 +5,7 @@ import { isSavedOutput, savedOutputFeedback } from '../outputs/saved-output-feed
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
-import { followSession } from '../page/session.ts';
+import { followUser } from '../page/session.ts';
 import { currentFrame } from './canvas.ts';
 import { countLeftOut, ensureGlobalHeatData, getGlobalHeatFilteredItems, globalHeat } from './heat-data.ts';
 import { display } from './state.ts';
@@ -32,9 +32,9 @@ export const qelHeatExport = Object.freeze({
 
 async function exportGlobalHeatMapPdf(): Promise<void> {
   const { api, operations, showToast, reveal } = context;
-  const isSameSession = followSession();
+  const isSameUser = followUser();
   await ensureGlobalHeatData();
-  if (!isSameSession()) return;
+  if (!isSameUser()) return;
   if (!getGlobalHeatFilteredItems().length) {
     const leftOut = describeLeftOut(countLeftOut());
     return showToast(leftOut || 'No heat-map points match the current filters.', 'warning');
@@ -70,7 +70,7 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
       },
       operationId,
     });
-    if (!isSameSession()) return;
+    if (!isSameUser()) return;
     if (isSavedOutput(answer)) {
       const saved = 'Global Heat Map PDF saved';
       const { tone, message } = savedOutputFeedback(answer, {
@@ -85,7 +85,7 @@ async function exportGlobalHeatMapPdf(): Promise<void> {
     } else if ('error' in answer) fail(answer.error, 'error');
     else operations.cancel(operationId, 'Export cancelled');
   } catch (error) {
-    if (isSameSession()) fail(formatActionError('Exporting the heat map PDF', error), 'error');
+    if (isSameUser()) fail(formatActionError('Exporting the heat map PDF', error), 'error');
   } finally {
     unsubscribe();
   }

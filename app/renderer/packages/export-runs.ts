@@ -8,7 +8,7 @@ import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { loadActiveCaseBundle } from '../page/open-case.ts';
-import { followSession, getCurrentUser } from '../page/session.ts';
+import { followUser, getCurrentUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import {
   type ExportAnswer,
@@ -101,7 +101,7 @@ async function finishExport(
   { caseId, operationId, wording, outcomeOf }: ExportRun,
   request: Promise<ExportAnswer>,
 ): Promise<void> {
-  const isSameSession = followSession();
+  const isSameUser = followUser();
   const [result] = await Promise.allSettled([request]);
   const answer = result.status === 'fulfilled' ? result.value : null;
   const { end, summary, toast, omission } =
@@ -112,7 +112,7 @@ async function finishExport(
   const action = reveal.folderButtonFor(answer?.path ?? '');
   if (end === 'cancel') operations.cancel(operationId, summary);
   else operations[end](operationId, summary, { action });
-  if (!isSameSession()) return; // The next user must not be offered this user's export.
+  if (!isSameUser()) return; // The next user must not be offered this user's export.
   if (toast) showToast(...toast, action);
   if (omission) showToast(...omission);
   if (answer?.artifactCreated && state.activeCaseId === caseId) {

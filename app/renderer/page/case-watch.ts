@@ -6,13 +6,18 @@ const PAUSE = 5000;
 const PAUSE_PER_LOAD = 10;
 const LONGEST_PAUSE = 60_000;
 
-let context: Pick<PageContext, 'api' | 'state'>;
+let context: Pick<PageContext, 'api' | 'state' | 'operations'>;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let loadTook = 0;
 /** Up to which audit row others have changed nothing since the load whose newest row is `loaded`. */
 let looked = { loaded: 0, upTo: 0 };
+/** Whether some of the user's own long work ran at the last look. It may have brought in its last file since. */
+let wasWorking = false;
 
-/** Loads the open case again once another user has changed it, so that nobody decides on what isn't so any more. */
+/**
+ * Loads the open case again once another user has changed it, so that nobody decides on what isn't so any more, and
+ * while the user's own import brings in files.
+ */
 export const qelCaseWatch = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -38,7 +43,10 @@ async function look(): Promise<void> {
       limit: 1,
     });
     if (!isCurrent()) return;
-    if (changes.length) {
+    const isWorking = context.operations.listActive().length > 0;
+    const mayHaveBrought = (isWorking || wasWorking) && newestLogId > loaded;
+    wasWorking = isWorking;
+    if (changes.length || mayHaveBrought) {
       const start = performance.now();
       await loadActiveCaseBundle();
       loadTook = performance.now() - start;

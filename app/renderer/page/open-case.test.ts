@@ -5,6 +5,7 @@ import type { QelApi } from '../../src/shared/channels/bridge.ts';
 import { QelError } from '../../src/shared/errors.ts';
 import { mutationResult } from '../../src/shared/mutation-result.ts';
 import { qelCaseWatch } from './case-watch.ts';
+import type { PageContext } from './context.ts';
 import {
   chooseMapWorkspace,
   followCase,
@@ -75,7 +76,10 @@ const api = {
   },
 } as unknown as QelApi;
 
-const context = { api, state, showToast() {} };
+/** The titles of the user's own long work. */
+let running: string[] = [];
+const operations = { listActive: () => running } as PageContext['operations'];
+const context = { api, state, operations, showToast() {} };
 qelWorkspaceState.init(context);
 qelOpenCase.init(context);
 onSettleEdits(async () => canSave);
@@ -249,4 +253,11 @@ test("the case is loaded again only after others' changes, and no audit row is l
     [4, 3],
     [7, 0],
   ]);
+  // What the user's own import brings in shows as it comes, and so does its last file.
+  running = ['Importing files'];
+  assert.equal(await isLoadedAfter(false), true);
+  assert.equal(await isLoadedAfter(), false);
+  running = [];
+  assert.equal(await isLoadedAfter(false), true);
+  assert.equal(await isLoadedAfter(false), false);
 });

@@ -31,6 +31,15 @@ export function followSession(): () => boolean {
   return () => sessionToken() === token;
 }
 
+/**
+ * The same for long work, such as an import or an export, which a workstation lock doesn't end: whether its user is
+ * signed in, perhaps again.
+ */
+export function followUser(): () => boolean {
+  const user = currentSession()?.username;
+  return () => currentSession()?.username === user;
+}
+
 /** Runs after each sign-in, before the workspace opens. */
 export const onSessionStart = started.on;
 /** Runs when a session ends without a page reload. Modules clear their session state here. */

@@ -36,6 +36,12 @@ export function followReconSession(): () => boolean {
 }
 
 /**
+ * The same for long work on a session, such as reading a log: whether that session is shown when the work ends. Its user
+ * may have looked at another one meanwhile.
+ */
+export const isReconSessionShown = (sessionId: number): boolean => recon.session?.id === sessionId;
+
+/**
  * Shows a session, or the one that is shown with all its records read again: that keeps the playhead and the span. Until
  * everything has been read, the page keeps what it has. `late`: another session was chosen, or left, meanwhile.
  */

@@ -4,7 +4,7 @@ import { isSavedOutput, savedOutputFeedback } from '../outputs/saved-output-feed
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
-import { followSession } from '../page/session.ts';
+import { followUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { captureMiniHeatMap } from './mini-heat-map.ts';
 import {
@@ -33,11 +33,11 @@ export const qelReportExportButtonsUi = Object.freeze({
 type Saved = Awaited<ReturnType<PageContext['api']['reportsExportCsv']>>;
 
 async function tellFailure(format: 'PDF' | 'CSV', save: () => Promise<void>): Promise<void> {
-  const isSameSession = followSession();
+  const isSameUser = followUser();
   try {
     await save();
   } catch (error) {
-    if (!isSameSession()) return;
+    if (!isSameUser()) return;
     context.showToast(formatActionError(`Exporting the reports ${format}`, error), 'error', 7000);
   }
 }

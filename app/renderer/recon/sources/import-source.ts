@@ -6,7 +6,7 @@ import { answerDrops } from '../../page/drop-zone.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { isDrawerTypedIn } from '../drawer.ts';
-import { followReconSession, reloadRecon, reloadSource } from '../records.ts';
+import { isReconSessionShown, reloadRecon, reloadSource } from '../records.ts';
 import { recon } from '../state.ts';
 import { mappingOfImport, showMapping } from './mapping-drawer.ts';
 import { parseSource } from './parse-source.ts';
@@ -35,7 +35,6 @@ async function importSource(category: string): Promise<void> {
   const { api, showToast } = context;
   if (!recon.session) return;
   const { id } = recon.session;
-  const isSame = followReconSession();
   try {
     const added = await api.reconSourceAdd(id, category);
     if (!added.ok) {
@@ -45,16 +44,15 @@ async function importSource(category: string): Promise<void> {
     }
     if (added.cleanupIncomplete)
       showToast('Import saved. Cleanup is incomplete; files have been retained.', 'warning', 5000);
-    if (!isSame()) return;
-    await reloadRecon('sources');
+    if (isReconSessionShown(id)) await reloadRecon('sources');
     if (added.autoParse && added.autoTemplate) {
-      const isParsed = await parseSource(added.sourceId, {
+      const isParsed = await parseSource(id, added.sourceId, {
         before: `Template "${added.autoTemplate}" applied. `,
         refused: 'The saved mapping could not be applied automatically. Review the mapping to continue.',
       });
       if (isParsed) return;
     }
-    if (isSame() && !isDrawerTypedIn()) showMapping(mappingOfImport(added));
+    if (isReconSessionShown(id) && !isDrawerTypedIn()) showMapping(mappingOfImport(added));
   } catch (error) {
     const fallback = 'The source could not be imported. Please try again.';
     showToast(formatActionError('Importing the source', error, { fallback }), 'error', 6000);

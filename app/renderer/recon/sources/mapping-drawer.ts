@@ -251,6 +251,7 @@ function dataPreview({ preview, previewError }: Mapping, table: HTMLElement): re
 async function parseMapped(mapping: Mapping, content: DrawerContent): Promise<void> {
   try {
     const isParsed = await parseSource(
+      recon.session?.id ?? 0,
       mapping.sourceId,
       { refused: 'Could not parse the selected source.' },
       candidateOf(mapping),

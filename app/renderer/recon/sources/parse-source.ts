@@ -1,8 +1,7 @@
 import type { ReconCandidateMapping, ReconParseResult } from '../../../src/shared/recon/recon-answers.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import type { PageContext } from '../../page/context.ts';
-import { followReconSession, reloadSource } from '../records.ts';
-import { recon } from '../state.ts';
+import { isReconSessionShown, reloadSource } from '../records.ts';
 import { showStatus } from '../status.ts';
 
 interface Wording {
@@ -20,17 +19,17 @@ export const qelReconParsing = Object.freeze({
 });
 
 /**
- * Has the host read a log's events, and shows them. Returns false if the log was refused, after telling why. Without a
- * mapping, the stored one is used.
+ * Has the host read a log's events, and shows them if the log's session is shown by then. Returns false if the log was
+ * refused, after telling why. Without a mapping, the stored one is used.
  */
 export async function parseSource(
+  sessionId: number,
   sourceId: number,
   { before = '', refused }: Wording,
   mapping?: ReconCandidateMapping,
 ): Promise<boolean> {
-  const isSame = followReconSession();
-  const answer = await context.api.reconParseSource(recon.session?.id ?? 0, sourceId, mapping);
-  if (!isSame()) return true;
+  const answer = await context.api.reconParseSource(sessionId, sourceId, mapping);
+  if (!isReconSessionShown(sessionId)) return true;
   if (!answer.ok) {
     showStatus(answer.reason || refused, 'warning', 5000);
     return false;

@@ -9,7 +9,7 @@ import { ask } from '../../page/dialogs.ts';
 import { icon, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
-import { followSession } from '../../page/session.ts';
+import { followUser } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { drawNotes } from './notes.ts';
 import { backupResultMessage } from './readiness-texts.ts';
@@ -32,7 +32,7 @@ export const qelBackupUi = Object.freeze({
 
 async function dbBackup(button: HTMLElement): Promise<void> {
   const { api, operations, showToast } = context;
-  const isSameSession = followSession();
+  const isSameUser = followUser();
   // Hidden until the user has chosen where to save the backup.
   const operationId = operations.beginDeferred({
     kind: 'database-backup',
@@ -49,7 +49,7 @@ async function dbBackup(button: HTMLElement): Promise<void> {
       return operations.cancel(operationId, 'Backup cancelled.');
     if (!answer.ok && answer.reason === 'stopped') {
       operations.fail(operationId, STOPPED_TEXT);
-      if (isSameSession()) await showStoppingFiles(answer);
+      if (isSameUser()) await showStoppingFiles(answer);
       return;
     }
     if (!answer.ok) throw new Error(answer.reason);
@@ -60,14 +60,14 @@ async function dbBackup(button: HTMLElement): Promise<void> {
       ? `Backup saved, but QEL could not restore it. Contact support before you rely on it. Reason: ${restoreRefusal}`
       : backupResultMessage(firstObservedBaselines);
     operations.complete(operationId, message);
-    if (!isSameSession()) return;
+    if (!isSameUser()) return;
     const isQualified = restoreRefusal || firstObservedBaselines;
     showToast(message, restoreRefusal ? 'warning' : 'success', isQualified ? 12_000 : undefined);
     await showDone(button);
   } catch (error) {
     if (codeOf(error) === 'FILE_JOB_CANCELED') return operations.cancel(operationId, 'Backup cancelled.');
     operations.fail(operationId, hostMessageOf(error) || 'Backup failed');
-    if (!isSameSession()) return;
+    if (!isSameUser()) return;
     const message = formatActionError('Creating the backup', error, { fallback: 'Backup failed' });
     showToast(message, 'error', 7000);
   }
