@@ -74,7 +74,9 @@ test('an import goes on while the workstation is locked, and its user finds the 
     stored.map(({ originalName }) => originalName),
     ['gate.mp4'],
   );
-  await page.waitForFunction(() => document.querySelector('#ctab-evidence')?.textContent?.trim() === 'Files 1');
+  await page.waitForFunction(
+    () => document.querySelector('#ctab-evidence')?.textContent?.trim() === 'Files 1',
+  );
 
   const openIntake = async () => {
     await openCase(page, 'Forklift');
