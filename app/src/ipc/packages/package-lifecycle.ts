@@ -30,7 +30,7 @@ export interface PackageDeletionRequest {
 }
 
 const OTHER_ARTIFACT =
-  'The package record was deleted. What is now at its path is not the package as it was exported, so QEL left it there.';
+  'The package record was deleted. Nothing proves that what is at its path is still the package as it was exported, so QEL left it there.';
 
 const ON_A_SHARE =
   'The package record was deleted. The package is on a network share, which QEL does not open by itself, so it is still there.';

@@ -12,7 +12,9 @@ import { provePackages } from './prove-packages.ts';
 test('a purge deletes the packages of its case, and no other file that a row names', async (t) => {
   const ws = openPackageWorkspace(t);
   const { db, outputFolder, context } = ws;
-  const evidenceId = ws.addFile('manifest.json', { size_bytes: 2 }, '{}');
+  const evidenceIds = ['manifest.json', 'Integrity_Notice.json'].map((name) =>
+    ws.addFile(name, { size_bytes: 2 }, '{}'),
+  );
   const sections = { includeReport: false, includeTimeline: false };
   for (const options of [
     { packagePassword: 'twelve characters' },
@@ -42,8 +44,12 @@ test('a purge deletes the packages of its case, and no other file that a row nam
   await runFileJob('zipDirectory', { sourceDir: outputFolder, destZipPath });
   renameSync(destZipPath, backup);
   ws.state.chosenPath = join(outputFolder, 'selected.zip');
-  await exportSelectedIn({ ...ws, dialogs: [] }, [evidenceId], false);
+  await exportSelectedIn({ ...ws, dialogs: [] }, evidenceIds, false);
   for (const path of [report, backup, ws.state.chosenPath]) plant(path);
+  const { zipPath } = await ws.save({ ...sections, includeManifest: false });
+  const received = join(outputFolder, 'received.zip'); // From another office, and no log tells its hash.
+  renameSync(zipPath, received);
+  ws.insert('packages', { file_path: received, size_bytes: statSync(received).size });
   const album = join(outputFolder, 'album');
   mkdirSync(album);
   writeFileSync(join(album, 'photo.jpg'), 'private');
@@ -66,6 +72,7 @@ test('a purge deletes the packages of its case, and no other file that a row nam
       ['report.pdf', 'unproven_package'],
       ['backup.zip', 'unproven_package'],
       ['selected.zip', 'unproven_package'],
+      ['received.zip', 'unproven_package'],
       ['album', 'unproven_package'],
     ]),
   );

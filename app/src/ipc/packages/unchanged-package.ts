@@ -5,7 +5,11 @@ import type { CasePackage } from '../../shared/cases/case-bundle.ts';
 import { codeOf } from '../../shared/errors.ts';
 import { MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
 import { MANIFEST_JSON_PATH } from '../../shared/packages/manifest.ts';
-import { listDeclarations, parseManifest } from '../../shared/packages/manifest-rules.ts';
+import {
+  isLeftByFileManager,
+  listDeclarations,
+  parseManifest,
+} from '../../shared/packages/manifest-rules.ts';
 import { isForeignShare } from '../../utils/storage/managed-storage.ts';
 import type { ExpectedEntry } from '../outputs/entries/expected-entries.ts';
 import { hashQuietly } from '../outputs/entries/expected-entries.ts';
@@ -25,10 +29,14 @@ export async function isPackageUnchanged({
   return Boolean(stats?.isDirectory()) && (await readPackageFolder(filePath)) === sizeBytes;
 }
 
-/** Returns the size of a folder that holds just the files of its manifest, and null for any other. */
+/**
+ * Returns the size of what the folder's manifest lists, and null unless it holds just that and what file managers leave.
+ */
 export async function readPackageFolder(path: string): Promise<number | null> {
   try {
-    const { sizeBytes } = await verifyFolderEntriesAgainstExpected(path, readManifest(path));
+    const { sizeBytes } = await verifyFolderEntriesAgainstExpected(path, readManifest(path), {
+      mayHold: isLeftByFileManager,
+    });
     return sizeBytes;
   } catch (error) {
     // Whatever the system refuses to read may well be the package.

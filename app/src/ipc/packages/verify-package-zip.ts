@@ -3,7 +3,11 @@ import { existsSync } from 'node:fs';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { MAX_MANIFEST_BYTES } from '../../shared/outputs/export-capacity.ts';
 import { HIDDEN_ENTRY, mayHideEntry } from '../../shared/packages/hidden-entries.ts';
-import { MANIFEST_JSON_PATH } from '../../shared/packages/manifest.ts';
+import {
+  INTEGRITY_NOTICE_PATH,
+  INTEGRITY_NOTICE_PURPOSE,
+  MANIFEST_JSON_PATH,
+} from '../../shared/packages/manifest.ts';
 import {
   findManifestPath,
   findOriginalName,
@@ -100,16 +104,27 @@ async function verifyEncryptedFiles(
 
 /**
  * Whether the ZIP is a package: it holds a manifest, and just the files that this declares. Reads only the manifest, and
- * of an encrypted ZIP only the names.
+ * of an encrypted ZIP only the names. A package that was exported without a manifest is known by its integrity notice.
+ * That doesn't list all files, so compare the ZIP's recorded hash, too.
  */
 export const isPackageZip = (zipPath: string): Promise<boolean> =>
   withZipReader(zipPath, async (reader) => {
-    if (!reader.entries.has(MANIFEST_JSON_PATH)) return false;
+    if (!reader.entries.has(MANIFEST_JSON_PATH)) return hasIntegrityNotice(reader);
     const files = [...reader.entries.values()].filter(({ name }) => !name.endsWith('/'));
     if (files.some(({ encrypted }) => encrypted)) return files.every(({ encrypted }) => encrypted);
     const found = await readDeclaredFiles(reader, files, {}, false);
     return found.ok && !found.fileManagerFiles.length && found.declaredFiles.every(({ entry }) => entry);
   });
+
+async function hasIntegrityNotice(reader: ZipReader): Promise<boolean> {
+  const notice = reader.entries.get(INTEGRITY_NOTICE_PATH);
+  if (!notice || notice.encrypted) return false;
+  const { buffer } = await digestZipEntry(reader, notice, {
+    collect: true,
+    maxOutputBytes: MAX_MANIFEST_BYTES,
+  });
+  return readRecord(JSON.parse(String(buffer))).purpose === INTEGRITY_NOTICE_PURPOSE;
+}
 
 async function readDeclaredFiles(
   reader: ZipReader,

@@ -7,6 +7,8 @@ import type { ExportOriginalCheck } from '../outputs/original-check.ts';
 export const MANIFEST_JSON_PATH = 'Manifest/manifest.json';
 export const MANIFEST_TEXT_PATH = 'Manifest/manifest.txt';
 export const INTEGRITY_NOTICE_PATH = 'Integrity_Notice.json';
+/** By its `purpose`, the notice of a package is told from other files of that name. */
+export const INTEGRITY_NOTICE_PURPOSE = 'Package original integrity';
 export const VERIFIER_PAGE = 'verify_integrity.html';
 
 /** The manifest's lists of entries, in the order of `manifest.txt`. */

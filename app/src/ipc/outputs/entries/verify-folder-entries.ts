@@ -49,10 +49,11 @@ const MAX_VISITED_ENTRIES = 8 * MAX_PACKAGE_ENTRIES;
 
 const otherEntrySet = () => new Error('The package folder entry set did not match the export inventory.');
 
-/** Compares the names only. Empty folders are allowed. */
+/** Compares the names only. Empty folders are allowed, and other files that `mayHold` accepts. */
 export async function inventoryFolderEntries(
   rootPath: string,
   expected: readonly ExpectedEntry[],
+  mayHold: (relativePath: string) => boolean = () => false,
 ): Promise<FolderInventory> {
   const { entries } = normalizeExpectedZipEntries(expected);
   const root = resolve(rootPath);
@@ -61,7 +62,8 @@ export async function inventoryFolderEntries(
   const found = await listFiles(root);
   const byPath = new Map(found.map((file) => [file.relativePath, file]));
   const files = entries.flatMap(({ relativePath }) => byPath.get(relativePath) ?? []);
-  if (files.length !== entries.length || found.length !== entries.length) throw otherEntrySet();
+  for (const { relativePath } of entries) byPath.delete(relativePath);
+  if (files.length !== entries.length || ![...byPath.keys()].every(mayHold)) throw otherEntrySet();
   assertArtifactPathIdentity(rootIdentity);
   return { rootIdentity, files };
 }
@@ -98,13 +100,16 @@ async function listFiles(root: string): Promise<FolderFile[]> {
 export async function verifyFolderEntriesAgainstExpected(
   rootPath: string,
   expected: readonly ExpectedEntry[],
-  options: VerificationOptions & { readonly beforeFinalCheck?: () => unknown } = {},
+  options: VerificationOptions & {
+    readonly beforeFinalCheck?: () => unknown;
+    readonly mayHold?: (relativePath: string) => boolean;
+  } = {},
 ): Promise<PackageEntryInventory & { readonly ok: true }> {
   const inventory = describePackageEntryInventory(expected);
   const { hashFile = (path: string) => hashQuietly(path, options.signal) } = options;
   const guard = () => assertMayVerify(options);
   guard();
-  const { rootIdentity, files } = await inventoryFolderEntries(rootPath, inventory.entries);
+  const { rootIdentity, files } = await inventoryFolderEntries(rootPath, inventory.entries, options.mayHold);
   /** With size and times, so that the last check also finds a file that was written to after its hash. */
   const hashed: FileIdentityRecord[] = [];
 
@@ -130,7 +135,7 @@ export async function verifyFolderEntriesAgainstExpected(
   await forEachBounded(inventory.entries, verifyFile, { weight: hashWeight });
   await options.beforeFinalCheck?.();
   guard();
-  await inventoryFolderEntries(rootPath, inventory.entries);
+  await inventoryFolderEntries(rootPath, inventory.entries, options.mayHold);
   await checkEachInChunks(hashed, (record) => assertFileIdentity(record));
   assertArtifactPathIdentity(rootIdentity);
   guard();

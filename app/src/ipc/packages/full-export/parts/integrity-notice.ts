@@ -1,5 +1,5 @@
 import { exportCapacityError, MAX_MANIFEST_BYTES } from '../../../../shared/outputs/export-capacity.ts';
-import { INTEGRITY_NOTICE_PATH } from '../../../../shared/packages/manifest.ts';
+import { INTEGRITY_NOTICE_PATH, INTEGRITY_NOTICE_PURPOSE } from '../../../../shared/packages/manifest.ts';
 import type { PackagePart } from '../export-state.ts';
 
 /** Tells the recipient what the check of each original found, and what was exported without a baseline. */
@@ -7,7 +7,7 @@ export const integrityNotice: PackagePart = {
   async add({ originals, acknowledgment, legacyThumbnails, payload, contents }) {
     const notice = {
       version: 1,
-      purpose: 'Package original integrity',
+      purpose: INTEGRITY_NOTICE_PURPOSE,
       acknowledgment,
       originals: originals.captures.results,
       reportChecks: contents.reportChecks,
