@@ -47,7 +47,14 @@ function newWorkspace(sql?: string) {
 function openHost(dataDir: string) {
   const recoveryHold = { assertDatabaseAccess: () => {}, isPending: () => false };
   const caseDb = openTestCaseDatabase(dataDir);
-  const retentionSweep = createRetentionSweepService({ dataDir, caseDb, recoveryHold, provePackages });
+  const listAdministrators = () => ['ann', 'bo'];
+  const retentionSweep = createRetentionSweepService({
+    dataDir,
+    caseDb,
+    recoveryHold,
+    provePackages,
+    listAdministrators,
+  });
   return { caseDb, retentionSweep };
 }
 

@@ -1,11 +1,25 @@
 import type { PurgedCase } from '../../src/shared/cases/case-changes.ts';
+import { describeLeftFile, type LeftFile } from '../../src/shared/cases/left-file.ts';
 import { countOf } from '../../src/shared/text.ts';
-import { readRecord, readText } from '../../src/shared/values/read.ts';
 
-/** Tells how a purge ended. It names no kept file; the audit record does. */
+const MAX_LINES = 500;
+
+/** One line for each file that a purge has left. */
+export function leftFileLines(left: readonly LeftFile[]): string[] {
+  const more = left.length - MAX_LINES;
+  const lines = left.slice(0, MAX_LINES).map(describeLeftFile);
+  return more > 0 ? [...lines, `… and ${more} more. System Logs names them all.`] : lines;
+}
+
+/** Tells how a purge ended. It names no kept file; File activity and the audit record do. */
 export function describePurge(
   caseNo: string,
-  { cleanupWarnings, preservedArtifacts }: Pick<PurgedCase, 'cleanupWarnings' | 'preservedArtifacts'>,
+  {
+    cleanupWarnings,
+    preservedArtifacts,
+  }: Pick<PurgedCase, 'cleanupWarnings'> & {
+    readonly preservedArtifacts: readonly Pick<LeftFile, 'reason'>[];
+  },
 ): string {
   const warnings = cleanupWarnings.length
     ? ` with ${countOf(cleanupWarnings.length, 'cleanup warning')}`
@@ -15,10 +29,10 @@ export function describePurge(
   if (!kept) return purged;
 
   const [files, theyAre] = kept === 1 ? ['1 file was', 'it is'] : [`${kept} files were`, 'they are'];
-  const areAll = (reason: RegExp) =>
-    preservedArtifacts.every((one) => reason.test(readText(readRecord(one).reason)));
+  const areAll = (pattern: RegExp) => preservedArtifacts.every(({ reason }) => pattern.test(reason));
   let reason = `QEL could not confirm ${theyAre} in this case's managed storage`;
   if (areAll(/^outside_managed_storage$/)) reason = `${theyAre} outside managed storage`;
-  if (areAll(/_package$/)) reason = `QEL could not prove that ${theyAre} what was exported`;
+  if (areAll(/_package$|^missing_folder$|^network_share$/))
+    reason = `QEL could not prove that ${theyAre} what was exported`;
   return `${purged} ${files} not removed because ${reason}; see the audit record.`;
 }

@@ -17,9 +17,9 @@ function withDatabase<Result>({ dbPath, passphrase: key }: Workspace, work: (db:
 }
 
 answerJobs<MaintenanceJobs>({
-  retentionSweep: ({ packages, ...workspace }) =>
+  retentionSweep: ({ packages, administrators, ...workspace }) =>
     withDatabase(workspace, (db) => {
-      const counts = db.runRetentionSweep(packages);
+      const counts = db.runRetentionSweep(packages, administrators);
       if (counts.purged) db.reclaimPurgedSpace(null);
       return counts;
     }),

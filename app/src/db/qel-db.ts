@@ -50,7 +50,8 @@ export const createRepositories = (unit: CaseUnit) => {
   const caseNumbers = createCaseNumbers(unit);
   const settings = createSettings(unit, caseNumbers);
   const lifecycle = createCaseLifecycle(unit, { ...settings, purgeCasePlaybackCache });
-  const purge = createCasePurge(unit, { ...settings, purgeCasePlaybackCache });
+  const endedWork = createEndedWork(settings);
+  const purge = createCasePurge(unit, { ...settings, ...endedWork, purgeCasePlaybackCache });
   const custodyMedia = createCustodyMediaRepository(unit);
   const repositories = mergeMembers(
     settings,
@@ -83,7 +84,7 @@ export const createRepositories = (unit: CaseUnit) => {
     createComments(unit),
     createCaseTimeline(unit),
     createSystemLog(unit),
-    createEndedWork(settings),
+    endedWork,
     createGraphRepository(unit),
     createGraphLinks(unit),
   );

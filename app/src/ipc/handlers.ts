@@ -169,7 +169,13 @@ export function registerIpcHandlers({ shell, dataDir, localStateDir, maps, quit 
     damagedWorkspace: createDamagedWorkspace({ dataDir, caseDb, recovery }),
     results: createIpcMutationService({ ensureDb: caseDb.ensureDb, logger: log }),
     printer: createPdfPrinter(shell, localStateDir),
-    retentionSweep: createRetentionSweepService({ dataDir, caseDb, recoveryHold, provePackages }),
+    retentionSweep: createRetentionSweepService({
+      dataDir,
+      caseDb,
+      recoveryHold,
+      provePackages,
+      listAdministrators: authDb.listAdministrators,
+    }),
     provePackages,
   };
   // One line for each area, which builds its private services itself.

@@ -1,3 +1,4 @@
+import type { LeftFile } from '../shared/cases/left-file.ts';
 import type { RetentionSweepCounts } from '../shared/cases/retention-sweep.ts';
 import type { MaintenanceJobStatusEvent } from '../shared/channels/events.ts';
 import { messageOf, QelError } from '../shared/errors.ts';
@@ -26,12 +27,15 @@ export interface MaintenanceJobs {
     };
     readonly result: {
       readonly cleanupWarnings: readonly object[];
-      readonly preservedArtifacts: readonly object[];
+      readonly preservedArtifacts: readonly LeftFile[];
     };
   };
   readonly retentionSweep: {
-    /** `packages` has the proven packages of each case that may be purged. */
-    readonly payload: Workspace & { readonly packages: ReadonlyMap<number, ProvenPackages> };
+    readonly payload: Workspace & {
+      /** The proven packages of each case that may be purged. */
+      readonly packages: ReadonlyMap<number, ProvenPackages>;
+      readonly administrators: readonly string[];
+    };
     readonly result: RetentionSweepCounts;
   };
 }

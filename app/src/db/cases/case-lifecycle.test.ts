@@ -134,7 +134,11 @@ describe('on a fixed day', () => {
           if (caseId === 8) return { ok: false, error: 'Case not found' };
           if (caseId === 10)
             throw Object.assign(new Error('busy'), { code: 'EBUSY', details: { failedPath: 'a.mp4' } });
-          return { ok: true, cleanupWarnings: [{}, {}], preservedArtifacts: [{}] };
+          return {
+            ok: true,
+            cleanupWarnings: [{}, {}],
+            preservedArtifacts: [{ targetPath: '', reason: '', note: '' }],
+          };
         },
       });
       assert.equal(sweep.isRetentionSweepDue(), true);

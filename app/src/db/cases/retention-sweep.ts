@@ -1,3 +1,4 @@
+import type { LeftFile } from '../../shared/cases/left-file.ts';
 import type { RetentionSweepCounts } from '../../shared/cases/retention-sweep.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { readRecord } from '../../shared/values/read.ts';
@@ -18,9 +19,12 @@ export interface RetentionSweep extends Pick<SweepClock, 'recordRetentionSweepTi
   listCasesDueForPurge(): readonly number[];
   /**
    * Archives and purges every case that is due. A failure doesn't stop the others. With `packages`, purges only the cases
-   * that it names, each with its proven packages.
+   * that it names, each with its proven packages. At their next sign-in, the administrators hear what the purges have left.
    */
-  runRetentionSweep(packages?: ReadonlyMap<number, ProvenPackages>): RetentionSweepCounts;
+  runRetentionSweep(
+    packages?: ReadonlyMap<number, ProvenPackages>,
+    administrators?: readonly string[],
+  ): RetentionSweepCounts;
   /**
    * Pauses automatic purging in a restored database, and logs who restored it. Returns the numbers of the cases that are
    * due.
@@ -34,7 +38,7 @@ export type CasePurgeResult =
       /** What the purge could not finish deleting. */
       readonly cleanupWarnings: readonly object[];
       /** Files that the case named and the purge left in place. */
-      readonly preservedArtifacts: readonly object[];
+      readonly preservedArtifacts: readonly LeftFile[];
     }
   | { readonly ok: false; readonly error: string };
 
@@ -102,7 +106,7 @@ export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }:
 
     listCasesDueForPurge: () => casesToPurge(isoNow()),
 
-    runRetentionSweep(packages) {
+    runRetentionSweep(packages, administrators) {
       const now = isoNow();
       const toArchive = dueForArchive.all(now);
       const archived = handleEach(
@@ -117,7 +121,7 @@ export function createRetentionSweep(unit: CaseUnit, { archiveCase, purgeCase }:
       const toPurge = casesToPurge(now).filter((caseId) => packages?.has(caseId) ?? true);
       const purgeOne = (caseId: number) => {
         const provenPackages = packages?.get(caseId);
-        const result = purgeCase(caseId, ACTOR, { automatic: true, provenPackages });
+        const result = purgeCase(caseId, ACTOR, { automatic: true, provenPackages, administrators });
         if (!result.ok) throw new Error(result.error);
         const { length: warningCount } = result.cleanupWarnings;
         const { length: preservedCount } = result.preservedArtifacts;

@@ -26,6 +26,8 @@ type ShownAccount = { readonly [Member in keyof AccountPatch]?: unknown };
 export interface Accounts {
   hasAnyUsers(): boolean;
   listUsers(): readonly UserSummary[];
+  /** The names under which the active administrators sign in. */
+  listAdministrators(): readonly string[];
   /** Needs no administrator, but refuses as soon as there is an active account. Returns the new id. */
   createInitialAdmin(account: NewAccount): Promise<number>;
   /** The new user has to choose a password of their own at the first sign-in. Returns the new id. */
@@ -47,6 +49,12 @@ export function createAccounts(
   return {
     hasAnyUsers: () => userFile.requireUsers().stmtHasActiveUsers.get() === 1,
     listUsers: () => userFile.requireUsers().stmtListUsers.all().map(toSummary),
+    listAdministrators: () =>
+      userFile
+        .requireUsers()
+        .stmtListUsers.all()
+        .filter(isActiveAdmin)
+        .map(({ username }) => username),
 
     async createInitialAdmin({ username, displayName, password }) {
       const users = userFile.requireUsers();

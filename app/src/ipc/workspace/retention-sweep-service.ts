@@ -47,13 +47,19 @@ export interface RetentionSweepService {
 }
 
 /** Belongs to the packages, an area above this one. */
-export type ProvePackages = (dataDir: string, packages: readonly CasePackage[]) => Promise<ProvenPackages>;
+export type ProvePackages = (
+  dataDir: string,
+  packages: readonly CasePackage[],
+  options?: { readonly operationId?: string },
+) => Promise<ProvenPackages>;
 
 interface Needs {
   readonly dataDir: string;
   readonly caseDb: Pick<CaseDatabase, 'dbPath' | 'getDbRef' | 'lookForInterruptedPurges'>;
   readonly recoveryHold: Pick<CorruptDbRecoveryHold, 'isPending'>;
   readonly provePackages: ProvePackages;
+  /** The names under which the administrators sign in. */
+  readonly listAdministrators: () => readonly string[];
 }
 
 const NOTHING_DONE = { archived: 0, purged: 0 };
@@ -64,6 +70,7 @@ export function createRetentionSweepService({
   caseDb,
   recoveryHold,
   provePackages,
+  listAdministrators,
 }: Needs): RetentionSweepService {
   let status: RetentionSweepStatus = {
     pending: false,
@@ -109,6 +116,7 @@ export function createRetentionSweepService({
         dbPath: caseDb.dbPath,
         passphrase: getRuntimeCaseDbPassphrase(),
         packages,
+        administrators: listAdministrators(),
       }),
     ).finally(caseDb.lookForInterruptedPurges);
     if (status.reason === 'workspace_in_use' && wasContentionRecorded) {

@@ -1,5 +1,6 @@
 import type { MutationResult } from '../mutation-result.ts';
 import type { CaseBundleCase, CaseOrganisation, CaseVehicle } from './case-bundle.ts';
+import type { LeftFile } from './left-file.ts';
 import type { ListChange } from './list-change.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
@@ -87,7 +88,7 @@ export interface PurgedCase extends DeletedRecord {
   /** Files that couldn't be deleted yet. */
   readonly cleanupWarnings: readonly object[];
   /** Files that the case has named outside its own folders; they are still there. */
-  readonly preservedArtifacts: readonly object[];
+  readonly preservedArtifacts: readonly LeftFile[];
 }
 
 /** The fields of a party that the page may set. Photos have their own channel. */

@@ -1,4 +1,5 @@
 import { dirname, join } from 'node:path';
+import { describeLeftFile, type LeftFile } from '../../../shared/cases/left-file.ts';
 import { messageOf, QelError } from '../../../shared/errors.ts';
 import { LEGAL_HOLD } from '../../../shared/evidence/flags.ts';
 import { countOf, listNames } from '../../../shared/text.ts';
@@ -24,6 +25,7 @@ import { readJsonList } from '../../json-columns.ts';
 import type { Settings } from '../../settings/settings.ts';
 import type { CaseUnit } from '../../unit-of-work.ts';
 import type { AuditLogEntry } from '../../workstream/audit-log.ts';
+import type { createEndedWork } from '../../workstream/ended-work.ts';
 import type { CaseRow } from '../case-statements.ts';
 import type { CasePurgeResult } from '../retention-sweep.ts';
 import { createArtifactReferenceIndex } from './artifact-references.ts';
@@ -55,15 +57,21 @@ export interface PurgeOptions {
   readonly automatic?: boolean;
   /** Of the case's packages outside the workspace, only these are deleted. */
   readonly provenPackages?: ProvenPackages | undefined;
+  /** At their next sign-in, these users are told of every file that the purge leaves. */
+  readonly administrators?: readonly string[] | undefined;
 }
 
 interface Needs extends Pick<Settings, 'getSetting'> {
+  readonly keepLeftFiles: ReturnType<typeof createEndedWork>['keepLeftFiles'];
   readonly purgeCasePlaybackCache: (caseId: number) => void;
 }
 
 type PurgedCase = Pick<CaseRow, 'id' | 'title' | 'vehicles_json'> & { readonly case_no: string };
 
-export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackCache }: Needs): CasePurge {
+export function createCasePurge(
+  unit: CaseUnit,
+  { getSetting, keepLeftFiles, purgeCasePlaybackCache }: Needs,
+): CasePurge {
   const { db, addLog, assertCaseArchiveStateConsistent, runPurgeTransaction } = unit;
   const { deleteCaseRecords } = createPurgeRecords(unit);
   const caseNumbers = db.prepare<[], Pick<PurgedCase, 'id' | 'case_no'>>(
@@ -76,7 +84,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     'SELECT id, path, image_path, attachment_path FROM evidence WHERE case_id = ?',
   );
   const packages = db.prepare<[caseId: number], CaseArtifacts['packages'][number]>(
-    "SELECT file_path, size_bytes FROM packages WHERE case_id = ? AND trim(file_path) <> ''",
+    "SELECT file_path, size_bytes, actor FROM packages WHERE case_id = ? AND trim(file_path) <> ''",
   );
   const filesOnLegalHold = db.prepare<[caseId: number], Parameters<typeof evidenceLabel>[0]>(
     `SELECT id, stored_name, original_name FROM evidence WHERE case_id = ? AND ${IS_ON_LEGAL_HOLD} ORDER BY id`,
@@ -165,6 +173,22 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
     );
   }
 
+  /** The page tells the user who purges the case. */
+  function tellOfLeftFiles(
+    left: readonly LeftFile[],
+    caseNo: string,
+    { actor, administrators }: { readonly actor: string; readonly administrators: readonly string[] },
+  ): void {
+    const lineOf = (file: LeftFile) => `Purge of ${caseNo}: ${describeLeftFile(file)}`;
+    for (const file of left) addLog({ level: 'Warn', category: 'Purge', actor, message: lineOf(file) });
+    const users = new Set([...administrators, ...left.flatMap(({ exportedBy }) => exportedBy ?? [])]);
+    users.delete(actor);
+    for (const user of users) {
+      const theirs = left.filter(({ exportedBy }) => exportedBy === user || administrators.includes(user));
+      if (theirs.length) keepLeftFiles(user, theirs.map(lineOf));
+    }
+  }
+
   /** Never throws: the purge is already committed. */
   function recordWarning(message: string, meta: object): void {
     const entry: AuditLogEntry = { level: 'Warn', category: 'Purge', message, meta };
@@ -178,7 +202,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
   function purge(
     purged: PurgedCase,
     actor: string,
-    { automatic = false, provenPackages = new Map() }: PurgeOptions,
+    { automatic = false, provenPackages = new Map(), administrators = [] }: PurgeOptions,
   ): CasePurgeResult {
     const { id: caseId, case_no: caseNo, title } = purged;
     const dataDir = dirname(db.name);
@@ -193,6 +217,7 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
         assertCasePurgeable(caseId);
         keepGivenNumbers(db, { caseId });
         const removedGraphLinkCount = deleteCaseRecords(caseId);
+        tellOfLeftFiles(preserved, caseNo, { actor, administrators });
         addLog({
           level: 'Audit',
           category: 'Purge',
@@ -223,9 +248,6 @@ export function createCasePurge(unit: CaseUnit, { getSetting, purgeCasePlaybackC
       managedCaseDirectory: buildManagedCaseDirectory(evidenceRoot, caseNo),
       references,
     });
-    if (preserved.length) {
-      log.warn("Case purge kept files that are not in this case's managed storage.", { caseId, preserved });
-    }
     if (cleanupWarnings.length) {
       log.warn('Case purge committed with managed cleanup warnings.', { caseId, cleanupWarnings });
       recordWarning('Case purge committed, but managed artifact cleanup requires attention.', {

@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { dirname, join, normalize, resolve } from 'node:path';
+import type { LeftFile } from '../../../shared/cases/left-file.ts';
 import {
   type ArtifactPathIdentity,
   CasePurgeArtifactError,
@@ -40,14 +41,14 @@ const NOTES = {
   changed_package: 'not removed, no longer the package as it was exported',
   unproven_package: 'not removed, since nothing proves that it still is the package as it was exported',
   network_share: 'not removed, on a network share, which QEL does not open by itself',
+  missing_folder: 'not removed, since its drive or folder was not there',
 } as const;
 
 type PreservationReason = keyof typeof NOTES;
 
 /** A file that the case names but that is kept, because it lies outside the case's storage. */
-export interface PreservedArtifact extends Artifact {
+export interface PreservedArtifact extends Artifact, LeftFile {
   readonly reason: PreservationReason;
-  readonly note: string;
 }
 
 export interface CasePurgeArtifactManifest {
@@ -63,7 +64,11 @@ export interface CaseArtifacts {
     readonly image_path: string | null;
     readonly attachment_path: string | null;
   }[];
-  readonly packages: readonly { readonly file_path: string; readonly size_bytes: number | null }[];
+  readonly packages: readonly {
+    readonly file_path: string;
+    readonly size_bytes: number | null;
+    readonly actor?: string | null;
+  }[];
   readonly entityPhotoPaths: readonly string[];
   /** Folders that only this case uses; they are removed whole. */
   readonly folders: readonly { readonly label: string; readonly path: string }[];
@@ -78,7 +83,7 @@ export interface PurgeOwnershipContext {
   readonly provenPackages: ProvenPackages;
 }
 
-interface Candidate extends Artifact {
+interface Candidate extends Artifact, Pick<LeftFile, 'exportedBy'> {
   readonly refusal?: PreservationReason | undefined;
 }
 
@@ -126,10 +131,10 @@ export function buildCasePurgeArtifactManifest(
   const goesWithFolder = (key: string) => foldersAbove(key).some((folder) => removable.has(folder));
 
   const preserved = new Map<string, PreservedArtifact>();
-  for (const { refusal, kind, label, targetPath } of candidates) {
-    const key = targetPathKey(targetPath);
+  for (const { refusal, ...artifact } of candidates) {
+    const key = targetPathKey(artifact.targetPath);
     if (!refusal || preserved.has(key) || removable.has(key) || goesWithFolder(key)) continue;
-    preserved.set(key, { kind, label, targetPath, reason: refusal, note: NOTES[refusal] });
+    preserved.set(key, { ...artifact, reason: refusal, note: NOTES[refusal] });
   }
 
   return {
@@ -160,12 +165,17 @@ export const isManagedEvidenceMediaDirectory = (evidenceId: number, folder: stri
  * into the workspace's own folders stops the purge.
  */
 function exportedPackage(
-  { file_path, size_bytes }: CaseArtifacts['packages'][number],
+  { file_path, size_bytes, actor }: CaseArtifacts['packages'][number],
   context: PurgeOwnershipContext,
 ): Candidate {
   const { dataRoot, evidenceRoot } = context;
   const targetPath = normalize(file_path.trim());
-  const artifact = { kind: 'file', label: 'export package', targetPath } as const;
+  const artifact = {
+    kind: 'file',
+    label: 'export package',
+    targetPath,
+    ...(actor && { exportedBy: actor }),
+  } as const;
   if (isForeignShare(file_path, dataRoot)) return { ...artifact, refusal: 'network_share' };
   const key = targetPathKey(resolve(targetPath));
   const holdsWorkspace = [dataRoot, evidenceRoot].some(
@@ -189,8 +199,12 @@ function findRefusal(
   recordedSize: number | null,
   { dataRoot, provenPackages }: PurgeOwnershipContext,
 ): PreservationReason | undefined {
-  if (!mayExist(targetPath)) return undefined;
-  if (isInside(join(dataRoot, 'exports'), targetPath)) {
+  const isInWorkspace = isInside(join(dataRoot, 'exports'), targetPath);
+  if (!mayExist(targetPath)) {
+    // A package that was deleted by hand usually leaves its folder; a stick that isn't plugged in leaves nothing.
+    return isInWorkspace || mayExist(dirname(targetPath)) ? undefined : 'missing_folder';
+  }
+  if (isInWorkspace) {
     // Earlier versions saved packages there. Nothing in the workspace is private to one user.
     return !recordedSize || sizeOf(targetPath) === recordedSize ? undefined : 'changed_package';
   }
