@@ -1,15 +1,6 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import fs, {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
@@ -36,6 +27,7 @@ import {
 import { pretendFatVolume } from '../fat-volume.ts';
 import { noFolderLinks, onWindows } from '../lacking.ts';
 import { newFolder } from '../open-app.ts';
+import { pretendUnreadable } from '../unreadable-folder.ts';
 import { makeWorkspace, pictureOf } from './maintained-workspace.ts';
 
 function newWorkspace(sql?: string) {
@@ -155,33 +147,28 @@ test('a purge keeps and names files that are not where the files of the case bel
   assert.deepEqual([managedArtifactCount, removedGraphLinkCount, preservedArtifacts.length], [7, 2, 3]);
 });
 
-test('a package that only another Windows user can see stops no purge', (t) => {
-  const home = newFolder('home-of-ben');
-  const { dbPath } = newWorkspace(
-    [1, 2]
-      .map((id) => `INSERT INTO packages (case_id, file_path) VALUES (${id}, '${home}/Documents/${id}.zip');`)
-      .join(''),
-  );
-  for (const name of ['lstatSync', 'realpathSync'] as const) {
-    const look = fs[name] as (path: string, options?: object) => unknown;
-    t.mock.method(fs, name, (path: string, options?: object) => {
-      if (path.startsWith(join(home, 'Documents')))
-        throw Object.assign(new Error('denied'), { code: 'EPERM' });
-      return look(path, options);
-    });
-  }
-  syncBuiltinESMExports();
-  const { db, purgeCase } = openQelDb({ dbPath });
-  const result = purgeCase(1, 'ann');
-  db.close();
-  t.mock.restoreAll();
-  syncBuiltinESMExports();
-  assert.ok(result.ok);
-  assert.deepEqual(
-    result.preservedArtifacts.map((one) => Object(one).targetPath),
-    [join(home, 'Documents/1.zip')],
-  );
-});
+for (const [place, code] of [
+  ['in the private folder of another Windows user', 'EPERM'],
+  ["on a drive that isn't ready", 'UNKNOWN'],
+] as const) {
+  test(`a package ${place} stops no purge`, (t) => {
+    const folder = newFolder('unreadable');
+    const { dbPath } = newWorkspace(
+      [1, 2]
+        .map((id) => `INSERT INTO packages (case_id, file_path) VALUES (${id}, '${folder}/${id}.zip');`)
+        .join(''),
+    );
+    pretendUnreadable(t, folder, code);
+    const { db, purgeCase } = openQelDb({ dbPath });
+    const result = purgeCase(1, 'ann');
+    db.close();
+    assert.ok(result.ok);
+    assert.deepEqual(
+      result.preservedArtifacts.map(({ targetPath }) => targetPath),
+      [join(folder, '1.zip')],
+    );
+  });
+}
 
 test('a package is purged on any drive but a FAT stick, and what has taken its place is kept', (t) => {
   const dataRoot = newFolder('purge');

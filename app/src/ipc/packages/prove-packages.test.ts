@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
+import { pretendUnreadable } from '../../../../tests/unreadable-folder.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { dirSizeBytes, runFileJob } from '../../utils/files/index.ts';
 import { hashOf } from '../outputs/originals/test-originals.ts';
@@ -78,3 +79,61 @@ test('a purge deletes the packages of its case, and no other file that a row nam
   );
   assert.deepEqual(ws.published(), kept.map(([name]) => name).sort());
 });
+
+for (const way of ['by hand', 'automatically'] as const) {
+  test(`every package of a case that is purged ${way} is gone, or somebody who can remove it is told`, async (t) => {
+    const ws = openPackageWorkspace(t);
+    const { db, outputFolder, context } = ws;
+    const [stick, drive, home] = ['stick', 'drive', 'home'].map((name) => join(outputFolder, `../${name}`));
+    const kinds: readonly [kind: string, options: object, folder?: string | undefined][] = [
+      ['ZIP', {}],
+      ['ZIP without a manifest', { includeManifest: false }],
+      ['encrypted ZIP', { packagePassword: 'twelve characters' }],
+      ['folder', { compress: false }],
+      ['folder that a file manager has shown', { compress: false }],
+      ['folder without a manifest', { compress: false, includeManifest: false }],
+      ['ZIP on a stick that is away', {}, stick],
+      ["ZIP on a drive that isn't ready", {}, drive],
+      ["ZIP in a colleague's private folder", {}, home],
+    ];
+    const kindOf = new Map<string, string>();
+    for (const [kind, options, folder = outputFolder] of kinds) {
+      mkdirSync(folder, { recursive: true });
+      ws.hooks.folder = folder;
+      const { zipPath } = await ws.save({ includeReport: false, includeTimeline: false, ...options });
+      kindOf.set(zipPath, kind);
+      if (kind.includes('file manager')) writeFileSync(join(zipPath, 'Thumbs.db'), 'pictures');
+    }
+    db.db.exec(`UPDATE packages SET actor = 'ben' WHERE file_path LIKE '%/home/%';
+      UPDATE cases SET status = 'Archived', archived = 1, purge_due_at = '2020'`);
+    renameSync(`${stick}`, `${stick} in a drawer`);
+    pretendUnreadable(t, `${drive}`, 'UNKNOWN');
+    pretendUnreadable(t, `${home}`, 'EPERM');
+
+    const proven = await provePackages(context.dataDir, db.listPackages(1));
+    if (way === 'by hand') db.purgeCase(1, 'Ana', { provenPackages: proven });
+    else db.runRetentionSweep(new Map([[1, proven]]), ['Ana', 'Bo']);
+
+    const left = new Set([
+      'folder without a manifest',
+      'ZIP on a stick that is away',
+      "ZIP on a drive that isn't ready",
+      "ZIP in a colleague's private folder",
+    ]);
+    const kindsIn = (lines: readonly string[]) =>
+      new Set(
+        [...kindOf]
+          .filter(([path]) => lines.some((line) => line.includes(`${path} `)))
+          .map(([, kind]) => kind),
+      );
+    assert.deepEqual(
+      new Set(ws.published().map((name) => kindOf.get(join(outputFolder, name)))),
+      new Set(['folder without a manifest']),
+    );
+    assert.deepEqual(kindsIn(db.listLogsSystem().map(({ message }) => message ?? '')), left);
+    const told = (user: string) => kindsIn(db.takeEndedWork(user).flatMap(({ details }) => details));
+    const administrators = way === 'by hand' ? new Set() : left;
+    assert.deepEqual([told('Ana'), told('Bo'), told('Bo')], [administrators, administrators, new Set()]);
+    assert.deepEqual(told('ben'), new Set(["ZIP in a colleague's private folder"]));
+  });
+}

@@ -126,25 +126,22 @@ function linksByName(folder: string): ReadonlyMap<string, boolean> | undefined {
 }
 
 /** Undefined if the path doesn't exist. */
-const isLinkAt = (path: string): boolean | undefined =>
-  unlessDenied(() => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink(), false);
-
-/** Null if the path doesn't exist. */
-function realPathOf(path: string): string | null {
+function isLinkAt(path: string): boolean | undefined {
   try {
-    return unlessDenied(() => realpathSync(path), path);
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return null;
-    throw error;
+    return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink();
+  } catch {
+    return false;
   }
 }
 
-/** A package may lie in the private folder of another Windows user, where only its recorded path is known. */
-function unlessDenied<Result>(look: () => Result, otherwise: Result): Result {
+/**
+ * Null if the path doesn't exist. Of what can't be looked at, such as a colleague's private folder or a locked drive, only
+ * the recorded path is known.
+ */
+function realPathOf(path: string): string | null {
   try {
-    return look();
+    return realpathSync(path);
   } catch (error) {
-    if (codeOf(error) === 'EACCES' || codeOf(error) === 'EPERM') return otherwise;
-    throw error;
+    return ['ENOENT', 'ENOTDIR'].includes(codeOf(error)) ? null : path;
   }
 }
