@@ -1,4 +1,5 @@
 import type { PurgedCase } from '../../src/shared/cases/case-changes.ts';
+import { codeOf } from '../../src/shared/errors.ts';
 import { countOf } from '../../src/shared/text.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
@@ -7,13 +8,15 @@ import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { leaveCase, onCaseLoaded, refreshCase } from '../page/open-case.ts';
 import { followSession } from '../page/session.ts';
-import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
+import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import { refreshAppStateAfterOpen } from '../page/workspace.ts';
 import { safetySnapshotsIn } from '../settings/data-folder.ts';
 import { statusOf } from './case-state.ts';
-import { describePurge } from './purge-notice.ts';
+import { describePurge, leftFileLines } from './purge-notice.ts';
 
-let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView'>;
+let context: Pick<PageContext, 'api' | 'state' | 'showToast' | 'switchView' | 'operations'>;
+/** The cases whose purge runs. To read a large package takes long, and meanwhile the user may open another case. */
+const purging = new Set<number>();
 
 /** The button with which an administrator deletes an archived case for good. */
 export const qelPurgeCaseUi = Object.freeze({
@@ -21,38 +24,62 @@ export const qelPurgeCaseUi = Object.freeze({
     context = given;
     onCaseLoaded(({ case: record }) => {
       el('btn-purge-case').hidden = statusOf(record) !== 'Archived';
+      showWhetherPurging();
     });
     onMarkup('data-qel-action', { 'purge-case-now': purgeCaseNow });
   },
 });
 
-async function purgeCaseNow(button: HTMLElement): Promise<void> {
+function showWhetherPurging(): void {
+  const shown = context.state.bundle?.case.id;
+  el('btn-purge-case').ariaBusy = shown !== undefined && purging.has(shown) ? 'true' : null;
+}
+
+async function purgeCaseNow(): Promise<void> {
   const record = context.state.bundle?.case;
-  if (!record || button.ariaBusy) return;
+  if (!record || purging.has(record.id)) return;
   const caseNo = record.caseNo || 'this case';
   const isConfirmed = await confirmIrreversible(
     `PERMANENTLY PURGE case ${caseNo}?`,
     `This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. Backups keep their copies, and so do the safety snapshots of earlier restores in ${safetySnapshotsIn(context.state.paths)}. A tombstone audit entry will be retained.`,
     'Purge Case',
   );
-  if (isConfirmed) await runOnce(button, () => purge(record.id, caseNo));
+  if (!isConfirmed) return;
+  purging.add(record.id);
+  showWhetherPurging();
+  await purge(record.id, caseNo).finally(() => {
+    purging.delete(record.id);
+    showWhetherPurging();
+  });
 }
 
 async function purge(caseId: number, caseNo: string): Promise<void> {
-  const { api, state, showToast, switchView } = context;
+  const { api, state, showToast, switchView, operations } = context;
   const isSameSession = followSession();
+  const operationId = operations.begin({
+    kind: 'case-purge',
+    title: `Purging ${caseNo}`,
+    currentStep: 'Checking its packages',
+    waitForResult: true,
+  });
   let result: PurgedCase;
   try {
-    result = await api.casePurge(caseId);
+    result = await api.casePurge(caseId, undefined, { operationId });
   } catch (error) {
+    if (codeOf(error) === 'FILE_JOB_CANCELED') {
+      return operations.cancel(operationId, 'Purge cancelled. Nothing was removed.');
+    }
+    const failure = `Purge failed: ${hostMessageOf(error)}`;
+    operations.fail(operationId, failure);
     if (!isSameSession()) return;
-    showToast(`Purge failed: ${hostMessageOf(error)}`, 'error', 12_000);
+    showToast(failure, 'error', 12_000);
     return refreshCase(); // Another user may have restored or purged the case.
   }
-  if (!isSameSession()) return;
-
   const { cleanupWarnings, preservedArtifacts } = result;
   const notice = describePurge(caseNo, result);
+  operations.complete(operationId, notice, { details: leftFileLines(preservedArtifacts) });
+  if (!isSameSession()) return;
+
   if (cleanupWarnings.length || preservedArtifacts.length) showToast(notice, 'warning', 12_000);
   else showToast(notice, 'success');
   // The user may have opened another case while the purge ran.

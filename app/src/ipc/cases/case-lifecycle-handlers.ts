@@ -85,7 +85,9 @@ export function registerCaseLifecycleHandlers({
         assertAloneInWorkspace(dataDir);
       }
       await assertMayPurge();
-      const provenPackages = await provePackages(dataDir, caseDb.ensureDb().listPackages(caseId));
+      const operationId = readText(payload.operationId);
+      const packages = caseDb.ensureDb().listPackages(caseId);
+      const provenPackages = await provePackages(dataDir, packages, { operationId });
       call.assertCurrent();
       await assertMayPurge(); // To read a large package may have taken an hour.
       const { cleanupWarnings, preservedArtifacts } = await withWorkspaceMaintenance(

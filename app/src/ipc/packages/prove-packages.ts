@@ -4,6 +4,7 @@ import type { CasePackage } from '../../shared/cases/case-bundle.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import { MANIFEST_JSON_PATH } from '../../shared/packages/manifest.ts';
 import {
+  type FileJobOptions,
   getFileJobAuthority,
   isInside,
   isNameTaken,
@@ -24,14 +25,18 @@ type Recorded = Pick<CasePackage, 'filePath' | 'packageHash' | 'sizeBytes'>;
 const identities = new Map<string, string>();
 
 /** Finds out which of the packages are still where they were saved. Those within the workspace need no proof. */
-export async function provePackages(dataDir: string, packages: readonly Recorded[]): Promise<ProvenPackages> {
+export async function provePackages(
+  dataDir: string,
+  packages: readonly Recorded[],
+  options: Pick<FileJobOptions, 'operationId'> = {},
+): Promise<ProvenPackages> {
   const proven = new Map<string, string>();
   const byPath = Map.groupBy(packages, ({ filePath }) => normalize(localPathOf(filePath, dataDir)));
   for (const [path, recorded] of byPath) {
     try {
       if (!isAbsolute(path) || isInside(dataDir, path) || !mayBePackage(path)) continue;
       const stamp = await stampPackageInChunks(path);
-      const identity = await identify(path, stamp);
+      const identity = await identify(path, stamp, options);
       if (recorded.some((one) => identityOf(one) === identity)) proven.set(targetPathKey(path), stamp);
     } catch (error) {
       if (codeOf(error) === 'FILE_JOB_CANCELED') throw error;
@@ -53,13 +58,13 @@ function mayBePackage(path: string): boolean {
 /** A ZIP is known by its hash, a folder by the size of what its manifest lists. */
 const identityOf = ({ packageHash, sizeBytes }: Recorded): string => packageHash ?? String(sizeBytes);
 
-async function identify(path: string, stamp: string): Promise<string | null> {
-  const identity = identities.get(stamp) ?? (await readIdentity(path));
+async function identify(path: string, stamp: string, options: FileJobOptions): Promise<string | null> {
+  const identity = identities.get(stamp) ?? (await readIdentity(path, options));
   if (identity !== null) identities.set(stamp, identity);
   return identity;
 }
 
-async function readIdentity(path: string): Promise<string | null> {
+async function readIdentity(path: string, options: FileJobOptions): Promise<string | null> {
   const isFolder = lstatSync(path).isDirectory();
   if (!isFolder && !(await isPackageZip(path))) return null;
   // A purge leaves what is on a FAT drive, as many a large package is.
@@ -67,7 +72,7 @@ async function readIdentity(path: string): Promise<string | null> {
   if (!isFolder) {
     // Shown in File activity, unless nobody has asked for the purge.
     const broadcast = getFileJobAuthority() !== null;
-    return (await runFileJob('hashFile', { filePath: path }, { broadcast })).hash;
+    return (await runFileJob('hashFile', { filePath: path }, { ...options, broadcast })).hash;
   }
   const sizeBytes = await readPackageFolder(path);
   return sizeBytes === null ? null : String(sizeBytes);

@@ -192,7 +192,15 @@ export const caseChannels = {
 
   caseArchive: channel('case:archive', 'investigator', byActor, answersChange),
   caseRestore: channel('case:restore', 'investigator', byActor, answersChange),
-  casePurge: channel('case:purge', 'admin', byActor, answers<PurgedCase>()),
+  casePurge: channel(
+    'case:purge',
+    'admin',
+    (caseId: number, actor?: string, options?: { readonly operationId?: string }) => ({
+      ...byActor(caseId, actor),
+      operationId: options?.operationId,
+    }),
+    answers<PurgedCase>(),
+  ),
   caseSetRetentionHold: channel(
     'case:setRetentionHold',
     'admin',
