@@ -104,4 +104,24 @@ test('people and assets are added and removed beside the case', async (t) => {
     assert.match(refusal ?? '', /^Tomas Brandt has changed \(.*: Person updated: Tomas Brandt\)\./);
     assert.equal((await stored('people')).length, 4);
   });
+
+  await t.test('namesakes have numbers, which no long name hides', async () => {
+    const name = 'A witness whose name was written down by night';
+    await page.click('#pa-tab-people');
+    await type(page, 'firstName', `${name}\n${name}\n`);
+    await settled(page);
+    const ids = (await stored('people')).slice(-2).map(({ id }) => id);
+    assert.deepEqual(
+      (await titlesOf(page)).slice(-2),
+      ids.map((id) => `${name} (no. ${id})`),
+    );
+    const isInSight = await page.$$eval('#pa-content .list-row-title > :last-child', ([...parts]) => {
+      const number = parts.at(-1);
+      const [end = 0, edge = 0] = [number, number?.closest('.list-row-body')].map(
+        (one) => one?.getBoundingClientRect().right,
+      );
+      return end <= edge;
+    });
+    assert.ok(isInSight);
+  });
 });

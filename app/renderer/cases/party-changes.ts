@@ -1,5 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { EntryChange, UpdatedCase } from '../../src/shared/cases/case-changes.ts';
+import { numberParties, withNumber } from '../../src/shared/cases/namesakes.ts';
 import { caseChannels } from '../../src/shared/channels/cases.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
@@ -64,8 +65,18 @@ function inList(list: 'vehicles' | 'orgs'): Store {
 export const partiesOf = (kind: PartyKind): readonly Party[] =>
   (context.state.bundle?.case[kind] ?? []) as readonly object[] as readonly Party[];
 
+export const placeOf = (kind: PartyKind, key: string): number =>
+  partiesOf(kind).findIndex((party, index) => keyOf(party, index) === key);
+
 export const findParty = (kind: PartyKind, key: string): Party | undefined =>
-  partiesOf(kind).find((party, index) => keyOf(party, index) === key);
+  partiesOf(kind)[placeOf(kind, key)];
+
+/** What the party is called in its list: with its number, if others there bear the same name. */
+export const nameInList = (kind: PartyKind, key: string): string =>
+  withNumber(
+    PARTY_KINDS[kind].titleOf(findParty(kind, key) ?? {}),
+    numberParties(kind, partiesOf(kind))[placeOf(kind, key)],
+  );
 
 /** Returns whether the party was stored; a failure has been shown to the user. */
 export const addParty = (kind: PartyKind, details: Party): Promise<boolean> =>
@@ -91,7 +102,7 @@ export async function removeParty(kind: PartyKind, key: string): Promise<void> {
   if (!party) return;
   const belongings = party.hasPhoto ? 'notes, links and photo' : 'notes and links';
   const isSure = await confirmIrreversible(
-    `Remove ${PARTY_KINDS[kind].titleOf(party)}?`,
+    `Remove ${nameInList(kind, key)}?`,
     `The record is removed with its ${belongings}. This cannot be undone.`,
     'Remove',
   );

@@ -1,3 +1,4 @@
+import { numberOfParty } from '../../src/shared/cases/namesakes.ts';
 import { readText } from '../../src/shared/values/read.ts';
 import { changedMembers } from '../page/changed-members.ts';
 import type { PageContext } from '../page/context.ts';
@@ -8,7 +9,7 @@ import { onCaseLeft } from '../page/open-case.ts';
 import { onOtherUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { findAfresh, seenAfterRefusal } from './case-changes.ts';
-import { findParty, PARTY_GATE, updateParty } from './party-changes.ts';
+import { findParty, nameInList, PARTY_GATE, placeOf, updateParty } from './party-changes.ts';
 import { fieldOf, readFields, reportInvalidField, showRoleDescription } from './party-fields.ts';
 import { PARTY_KINDS, type Party, type PartyKind } from './party-kinds.ts';
 import { createPhotoField, type PhotoField } from './party-photo.ts';
@@ -85,7 +86,7 @@ function addDialog(kind: PartyKind, key: string, party: Party): Details {
   const dialog = make(
     'div',
     { class: 'modal', id: 'pa-detail', 'data-qel-mousedown': 'dismiss-on-backdrop' },
-    make('div', { class: 'modal-box' }, headerOf(kind, party), body, footer()),
+    make('div', { class: 'modal-box' }, headerOf(kind, key, party), body, footer()),
   );
   document.body.append(dialog);
   return { kind, key, dialog, body, photo, party, values: readFields(fields), isRefused: false };
@@ -103,8 +104,11 @@ function photoOf(kind: PartyKind, key: string, party: Party): PhotoField | undef
   );
 }
 
-function headerOf(kind: PartyKind, party: Party): HTMLElement {
+function headerOf(kind: PartyKind, key: string, party: Party): HTMLElement {
   const { name, iconOf, titleOf } = PARTY_KINDS[kind];
+  const title = nameInList(kind, key);
+  // Papers may know the record by its number from a time when it had a namesake.
+  const number = title === titleOf(party) ? ` · no. ${numberOfParty(party, placeOf(kind, key))}` : '';
   return make(
     'header',
     { class: 'modal-header' },
@@ -112,8 +116,8 @@ function headerOf(kind: PartyKind, party: Party): HTMLElement {
     make(
       'div',
       { class: 'list-row-body' },
-      make('h2', { class: 'modal-title', id: 'pa-detail-title' }, titleOf(party)),
-      make('span', { class: 'field-hint' }, `${name} details`),
+      make('h2', { class: 'modal-title', id: 'pa-detail-title' }, title),
+      make('span', { class: 'field-hint' }, `${name} details${number}`),
     ),
     make(
       'button',

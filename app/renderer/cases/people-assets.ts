@@ -1,3 +1,4 @@
+import { inBrackets, numberParties, withNumber } from '../../src/shared/cases/namesakes.ts';
 import type { PageContext } from '../page/context.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { fillTable, revealTableRow } from '../page/long-table.ts';
@@ -91,7 +92,9 @@ function draw(): void {
   drawn.set(list, { kind: shownKind, parties });
 
   const focused = [...list.children].findIndex((row) => row.contains(document.activeElement));
-  if (parties.length) fillTable(list, [...parties.entries()], rowOf);
+  const numbers = numberParties(shownKind, parties);
+  const rows = parties.map((party, index) => ({ party, key: keyOf(party, index), number: numbers[index] }));
+  if (rows.length) fillTable(list, rows, rowOf);
   else list.replaceChildren(emptyMessage());
   if (focused < 0) return;
   focusInstead([list.children[Math.min(focused, parties.length - 1)] as HTMLElement | undefined], list);
@@ -105,9 +108,16 @@ const emptyMessage = (): HTMLElement =>
     make('span', PARTY_GATE, 'Use the quick-add bar below.'),
   );
 
-function rowOf([index, party]: readonly [number, Party]): HTMLElement {
+interface Row {
+  readonly party: Party;
+  readonly key: string;
+  /** Only of one that has namesakes. */
+  readonly number: string | undefined;
+}
+
+function rowOf({ party, key, number }: Row): HTMLElement {
   const { iconOf, titleOf, detailOf } = PARTY_KINDS[shownKind];
-  const key = keyOf(party, index);
+  const title = titleOf(party);
   return make(
     'div',
     {
@@ -122,7 +132,12 @@ function rowOf([index, party]: readonly [number, Party]): HTMLElement {
     make(
       'span',
       { class: 'list-row-body' },
-      make('span', { class: 'list-row-title block truncate' }, titleOf(party)),
+      make(
+        'span',
+        { class: 'list-row-title line' },
+        make('span', { class: 'truncate' }, title),
+        ...(number ? [' ', make('span', {}, inBrackets(number))] : []),
+      ),
       make('span', { class: 'list-row-meta' }, detailOf(party)),
     ),
     make(
@@ -135,7 +150,7 @@ function rowOf([index, party]: readonly [number, Party]): HTMLElement {
           type: 'button',
           class: 'icon-btn danger on-hover',
           title: 'Remove',
-          'aria-label': `Remove ${titleOf(party)}`,
+          'aria-label': `Remove ${withNumber(title, number)}`,
           'data-bridge-action': 'pa-remove-item',
           'data-pa-key': key,
         },

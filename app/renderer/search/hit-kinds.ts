@@ -1,4 +1,5 @@
 import type { PhotoReference } from '../../src/shared/cases/entity-photo.ts';
+import { withNumber } from '../../src/shared/cases/namesakes.ts';
 import type { SearchHits, SearchSection } from '../../src/shared/search/search-result.ts';
 import { formatStatementTimestamp } from '../../src/shared/statements/entered-time.ts';
 import { revisionLabel } from '../../src/shared/statements/statement-record.ts';
@@ -48,7 +49,7 @@ export const HIT_KINDS: { readonly [Section in SearchSection]: HitKind<SearchHit
   people: {
     label: 'People',
     icon: 'user',
-    titleOf: (hit) => people.titleOf({ ...hit }),
+    titleOf: (hit) => withNumber(people.titleOf({ ...hit }), hit.number),
     detailOf: ({ role, phone, email }) => [role, phone, email],
     fieldsOf: ({ role, phone, email }) => [
       ['Role', role],
@@ -60,7 +61,7 @@ export const HIT_KINDS: { readonly [Section in SearchSection]: HitKind<SearchHit
   assets: {
     label: 'Assets',
     icon: 'box',
-    titleOf: (hit) => assets.titleOf({ ...hit }),
+    titleOf: (hit) => withNumber(assets.titleOf({ ...hit }), hit.number),
     detailOf: ({ assetNumber, type, serial, location }) => [
       labelled('#', assetNumber),
       type,
@@ -78,7 +79,7 @@ export const HIT_KINDS: { readonly [Section in SearchSection]: HitKind<SearchHit
   vehicles: {
     label: 'Vehicles',
     icon: 'car',
-    titleOf: (hit) => vehicles.titleOf({ ...hit }),
+    titleOf: (hit) => withNumber(vehicles.titleOf({ ...hit }), hit.number),
     detailOf: ({ plate, color, type, year }) => [plate, color, type, String(year)],
     fieldsOf: ({ plate, color, type, year }) => [
       ['Plate', plate],
@@ -92,7 +93,7 @@ export const HIT_KINDS: { readonly [Section in SearchSection]: HitKind<SearchHit
   orgs: {
     label: 'Orgs',
     icon: 'building',
-    titleOf: (hit) => orgs.titleOf({ ...hit }),
+    titleOf: (hit) => withNumber(orgs.titleOf({ ...hit }), hit.number),
     detailOf: ({ contacts, phone, website }) => [contacts, phone, website],
     fieldsOf: ({ phone, website, contacts }) => [
       ['Phone', phone],
@@ -104,7 +105,7 @@ export const HIT_KINDS: { readonly [Section in SearchSection]: HitKind<SearchHit
   places: {
     label: 'Places',
     icon: 'location-dot',
-    titleOf: (hit) => places.titleOf({ ...hit }),
+    titleOf: (hit) => withNumber(places.titleOf({ ...hit }), hit.number),
     detailOf: ({ province, country }) => [province, country],
     fieldsOf: ({ street, city, province, country }) => [
       ['Street', street],
@@ -116,7 +117,7 @@ export const HIT_KINDS: { readonly [Section in SearchSection]: HitKind<SearchHit
   alarms: {
     label: 'Devices',
     icon: 'bell',
-    titleOf: (hit) => alarms.titleOf({ ...hit }),
+    titleOf: (hit) => withNumber(alarms.titleOf({ ...hit }), hit.number),
     detailOf: ({ deviceType, deviceIdentifier, eventAt, responseType }) => [
       deviceType,
       deviceIdentifier,

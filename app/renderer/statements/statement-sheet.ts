@@ -1,3 +1,4 @@
+import { numberParties, withNumber } from '../../src/shared/cases/namesakes.ts';
 import type { CasePerson } from '../../src/shared/cases/parties.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import {
@@ -119,8 +120,9 @@ export function renderProviderPerson(sheet: Sheet, people: readonly CasePerson[]
   const { providerEntityType, providerEntityId } = sheet.record;
   const stored = providerEntityType === 'person' ? providerEntityId : '';
   const chosen = picker.length ? picker.value : stored;
-  const choices = people.map(({ id, firstName, lastName, role }) => {
-    const name = `${firstName} ${lastName}`.trim() || `Person ${id}`;
+  const numbers = numberParties('people', people);
+  const choices = people.map(({ id, firstName, lastName, role }, place) => {
+    const name = withNumber(`${firstName} ${lastName}`.trim(), numbers[place]) || `Person ${id}`;
     return new Option(role ? `${name} (${role})` : name, String(id));
   });
   if (chosen && !choices.some(({ value }) => value === chosen)) {

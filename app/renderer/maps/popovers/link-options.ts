@@ -1,4 +1,5 @@
 import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
+import { LIST_OF_TYPE, numberParties, withNumber } from '../../../src/shared/cases/namesakes.ts';
 import { getEvidenceCode } from '../../../src/shared/evidence/item-types.ts';
 import type { MapLinkType } from '../../../src/shared/maps/map-items.ts';
 import { readText } from '../../../src/shared/values/read.ts';
@@ -21,18 +22,26 @@ export interface MapLinkGroup {
 const joined = (separator: string, ...parts: readonly unknown[]): string =>
   parts.map(readText).filter(Boolean).join(separator);
 
+/** The numbers of namesakes among the records of one type. The name of an item begins with a number of its own. */
+export const numberRecords = (type: MapLinkType, records: readonly object[]): readonly string[] =>
+  type === 'evidence' ? [] : numberParties(LIST_OF_TYPE[type], records);
+
 /** The records of a case that a pin can stand for. */
 export function getMapLinkGroups({ case: record, evidence }: CaseBundle): readonly MapLinkGroup[] {
   const assets = [...record.assets].sort((one, other) => Number(other.isStolen) - Number(one.isStolen));
-  const groupOf = <Row>(
+  const groupOf = <Row extends object>(
     label: string,
     type: MapLinkType,
     rows: readonly Row[],
     read: (row: Row, position: number) => Omit<MapLinkOption, 'type'>,
-  ): MapLinkGroup => ({
-    label,
-    options: rows.map((row, index) => ({ type, ...read(row, index + 1) })).filter(({ id }) => id),
-  });
+  ): MapLinkGroup => {
+    const numbers = numberRecords(type, rows);
+    const options = rows.map((row, index) => {
+      const option = read(row, index + 1);
+      return { type, ...option, label: withNumber(option.label, numbers[index]) };
+    });
+    return { label, options: options.filter(({ id }) => id) };
+  };
   return [
     groupOf('People', 'person', record.people, (person, n) => ({
       id: String(person.id),

@@ -1,6 +1,7 @@
 import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
 import { isEntityPhotoType, type PhotoReference } from '../../../src/shared/cases/entity-photo.ts';
 import type { MapItem } from '../../../src/shared/cases/map-records.ts';
+import { withNumber } from '../../../src/shared/cases/namesakes.ts';
 import { getEvidenceCode } from '../../../src/shared/evidence/item-types.ts';
 import type { MapLinkType } from '../../../src/shared/maps/map-items.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
@@ -8,6 +9,7 @@ import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { readId, readList, readText } from '../../../src/shared/values/read.ts';
 import { surnameFirst } from '../../cases/case-snapshot.ts';
 import { qelEntityPhotos } from '../../evidence/entity-photos.ts';
+import { numberRecords } from './link-options.ts';
 
 /** What a pin stands for, ready to be shown. */
 export interface RecordReview {
@@ -169,9 +171,8 @@ export function reviewLinkedRecord(pin: MapItem, bundle: CaseBundle): RecordRevi
     };
   }
   const kind = Object.hasOwn(KINDS, type) ? KINDS[type as MapLinkType] : undefined;
-  const record = kind?.records(bundle).find((one) => readText((one as Members)[kind.key]) === id) as
-    | Members
-    | undefined;
+  const records = (kind?.records(bundle) ?? []) as readonly Members[];
+  const record = records.find((one) => kind && readText(one[kind.key]) === id);
   if (!kind || !record) {
     return {
       status: 'missing',
@@ -182,10 +183,11 @@ export function reviewLinkedRecord(pin: MapItem, bundle: CaseBundle): RecordRevi
       fields: [],
     };
   }
+  const number = numberRecords(type as MapLinkType, records)[records.indexOf(record)];
   return {
     status: 'found',
     kind: kind.kind,
-    title: kind.title(record) || kind.kind,
+    title: withNumber(kind.title(record) || kind.kind, number),
     detail: '',
     icon: kind.icon,
     ...(record.hasPhoto === true &&

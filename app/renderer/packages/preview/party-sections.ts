@@ -1,4 +1,5 @@
 import type { CaseBundleCase } from '../../../src/shared/cases/case-bundle.ts';
+import { numberParties, withNumber } from '../../../src/shared/cases/namesakes.ts';
 import { formatCurrency } from '../../../src/shared/reports/loss-impact-summary.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { readText } from '../../../src/shared/values/read.ts';
@@ -96,10 +97,11 @@ export function buildPartySections(record: CaseBundleCase): HTMLElement[] {
   return SECTIONS.filter(({ kind }) => record[kind].length).map((one) => {
     const { kind, title } = one;
     const parties: readonly object[] = record[kind];
+    const numbers = numberParties(kind, parties);
     const cards = growingList(
       make('ul', { class: 'exp-parties' }),
       parties,
-      (party, index) => card(one, { ...party }, record.id, index),
+      (party, index) => card(one, { ...party }, record.id, index, numbers[index]),
       () => showPhotos(record),
     );
     const hint = kind === 'assets' && assetTotal > 0 ? `Total: ${formatCurrency(assetTotal)}` : '';
@@ -112,13 +114,15 @@ function card(
   party: Party,
   caseId: number,
   index: number,
+  number: string | undefined,
 ): HTMLElement {
   const { iconOf, photoType } = PARTY_KINDS[kind];
   const hasPhoto = photoType && party.hasPhoto && kind !== 'alarms';
   const photo = hasPhoto
     ? qelEntityPhotos.attributes(qelEntityPhotos.reference(caseId, photoType, party, index))
     : {};
-  const lines = linesOf(party).map(readText).filter(Boolean);
+  const [title = '', ...others] = linesOf(party).map(readText);
+  const lines = [withNumber(title, number), ...others].filter(Boolean);
   return make(
     'li',
     {},

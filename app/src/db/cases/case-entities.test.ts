@@ -41,6 +41,22 @@ test('a patch changes what it names, and the audit log tells whom', () => {
   ]);
 });
 
+test('the audit log tells which of several namesakes has changed, and who that is now', () => {
+  const { parties, audit } = openParties();
+  parties.addCasePerson(1, { firstName: 'Unknown', lastName: 'Male' }, 'Ana');
+  parties.addCasePerson(1, { firstName: 'unknown', lastName: 'male' }, 'Ben');
+  parties.updateCasePerson(1, 1, { role: 'Witness' }, 'Ana');
+  parties.updateCasePerson(1, 1, { firstName: 'Karl', lastName: 'Otto' }, 'Ana');
+  parties.removeCasePerson(1, 2, 'Ana');
+  assert.deepEqual(audit(), [
+    'Person added: Unknown Male',
+    'Person added: unknown male (no. 2)',
+    'Person updated: Unknown Male (no. 1)',
+    'Person updated: Karl Otto (was Unknown Male (no. 1))',
+    'Person removed: unknown male',
+  ]);
+});
+
 test('the loss record follows the values of the assets', () => {
   const { db, parties, loss } = openParties();
   db.exec(`UPDATE cases SET loss_impact_json = '{"damage":5,"assetCalc":99}' WHERE id = 1`);

@@ -44,6 +44,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
   const assets = createPartyOperations(unit, {
     noun: 'Asset',
     idKey: 'assetId',
+    list: 'assets',
     linkType: 'asset',
     statements: {
       get: statements.stmtGetCaseAsset,
@@ -65,6 +66,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
   const people = createPartyOperations(unit, {
     noun: 'Person',
     idKey: 'personId',
+    list: 'people',
     linkType: 'person',
     statements: {
       get: statements.stmtGetCasePerson,
@@ -80,6 +82,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
   const places = createPartyOperations(unit, {
     noun: 'Place',
     idKey: 'placeId',
+    list: 'places',
     linkType: 'address',
     statements: {
       get: statements.stmtGetCasePlace,
@@ -96,6 +99,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
     noun: 'Alarm',
     auditNoun: 'Alarm/device',
     idKey: 'alarmId',
+    list: 'alarms',
     linkType: 'alarm',
     statements: {
       get: statements.stmtGetCaseAlarm,

@@ -1,4 +1,5 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
+import { numberOf } from '../../shared/cases/namesakes.ts';
 import { readText } from '../../shared/values/read.ts';
 
 /** A vehicle or an organisation: both live as records in a list inside the case's row. */
@@ -13,6 +14,18 @@ export const isEmbeddedRecord = (entry: unknown): entry is EmbeddedRecord =>
 /** The identity under which links, photos and folders know a record; '' for one that has none yet. */
 export const identityOf = (entry: unknown): string =>
   isEmbeddedRecord(entry) ? readText(entry._qelEntityId) : '';
+
+/** Returns a function that makes identities for new records of a list. None has the number of another record. */
+export function createIdentities(noun: string, known: readonly string[]): () => string {
+  const numbers = new Set(known.map(numberOf));
+  return () => {
+    let id: string;
+    do id = `${noun}-${randomUUID()}`;
+    while (numbers.has(numberOf(id)));
+    numbers.add(numberOf(id));
+    return id;
+  };
+}
 
 /** The oldest cases store some entries as plain strings, which become their names. */
 export const nameOldTexts = (entries: readonly unknown[]): readonly unknown[] =>

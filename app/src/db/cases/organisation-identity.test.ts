@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { numberParties } from '../../shared/cases/namesakes.ts';
 import { assignOrganisationIdentities } from './organisation-identity.ts';
 
 test('an organisation keeps its identity, and a new one takes no other', () => {
@@ -31,4 +32,12 @@ test('an organisation keeps its identity, and a new one takes no other', () => {
     }
     assert.deepEqual(removedIds, removed, what);
   }
+});
+
+test('organisations of old cases keep the numbers that papers have, when they get their identities', () => {
+  const stored = [{ name: 'Bank' }, { name: 'bank' }];
+  const { values } = assignOrganisationIdentities([...stored, { name: 'Bank' }], stored);
+  const [first, second, added] = numberParties('orgs', values as object[]);
+  assert.deepEqual([first, second], numberParties('orgs', stored));
+  assert.equal(new Set([first, second, added]).size, 3);
 });

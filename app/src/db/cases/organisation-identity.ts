@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto';
-import { contentOf, identityOf, isEmbeddedRecord } from './embedded-records.ts';
+import { unsavedOrganisationId } from '../../shared/cases/namesakes.ts';
+import { contentOf, createIdentities, identityOf, isEmbeddedRecord } from './embedded-records.ts';
 
 export interface AssignedOrganisations {
   readonly values: readonly unknown[];
@@ -8,7 +8,6 @@ export interface AssignedOrganisations {
   readonly removedIds: readonly string[];
 }
 
-const newId = () => `organization-${randomUUID()}`;
 const contentIfRecord = (entry: unknown) => (isEmbeddedRecord(entry) ? contentOf(entry) : undefined);
 
 /** Matches each submitted organisation to a stored one, so that it keeps its links. */
@@ -17,8 +16,9 @@ export function assignOrganisationIdentities(
   stored: readonly unknown[],
 ): AssignedOrganisations {
   const free = new Set<string>();
-  const storedIds = stored.map((entry) => {
-    const own = identityOf(entry);
+  const newId = createIdentities('organization', [...stored, ...submitted].map(identityOf));
+  const storedIds = stored.map((entry, place) => {
+    const own = identityOf(entry) || unsavedOrganisationId(place);
     const id = own && !free.has(own) ? own : newId();
     free.add(id);
     return id;

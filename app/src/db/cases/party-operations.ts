@@ -1,4 +1,5 @@
 import type { RunResult } from 'better-sqlite3-multiple-ciphers';
+import { type NamedList, withNumber } from '../../shared/cases/namesakes.ts';
 import { withFormerName } from '../../shared/text.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import type { Conflict } from '../changed-meanwhile.ts';
@@ -6,6 +7,7 @@ import { describeCleared, isAsShown, reconcileEdits } from '../concurrent-edits.
 import type { CaseUnit } from '../unit-of-work.ts';
 import { withExcerpts } from '../workstream/audit-log.ts';
 import { prepareLinkRemoval } from './link-removal.ts';
+import { createNumberReader } from './record-numbers.ts';
 
 type Given = Readonly<Record<string, unknown>>;
 
@@ -15,6 +17,7 @@ export interface PartyKind<Row, Values> {
   /** The noun in the audit log, where it differs. */
   readonly auditNoun?: string;
   readonly idKey: string;
+  readonly list: NamedList;
   /** What manual links call a party of this kind. */
   readonly linkType: string;
   readonly statements: {
@@ -55,6 +58,7 @@ export function createPartyOperations<Row, Values extends object>(
     noun,
     auditNoun = noun,
     idKey,
+    list,
     linkType,
     statements,
     toRecord,
@@ -68,6 +72,7 @@ export function createPartyOperations<Row, Values extends object>(
 ): PartyOperations {
   const options = { category: 'Case', requireEditable: true } as const;
   const removeLinks = prepareLinkRemoval(db, [linkType]);
+  const readNumbers = createNumberReader(db);
 
   const nameOfRecord = (record: Given) => nameOf(toValues(record));
   const refusal = (caseId: number, id: number, conflicts: string | readonly Conflict[]) =>
@@ -77,6 +82,9 @@ export function createPartyOperations<Row, Values extends object>(
       ({ meta }, field) => meta[idKey] === id && (!field || field in readRecord(meta.patch)),
     );
 
+  /** For the audit log: who no. 16 is today stands only there. */
+  const nameApart = (caseId: number, id: number, name: string) =>
+    withNumber(name, readNumbers(list, caseId).get(String(id)));
   const describe = (event: string, name: string) => `${auditNoun} ${event}${name && `: ${name}`}`;
 
   return {
@@ -86,7 +94,8 @@ export function createPartyOperations<Row, Values extends object>(
         const row = { ...values, case_id: caseId, created_at: now, updated_at: now };
         const id = Number(statements.insert.run(row).lastInsertRowid);
         afterChange?.(caseId);
-        return { result: id, message: describe('added', nameOf(values)), meta: { [idKey]: id } };
+        const name = nameApart(caseId, id, nameOf(values));
+        return { result: id, message: describe('added', name), meta: { [idKey]: id } };
       });
     },
 
@@ -107,8 +116,12 @@ export function createPartyOperations<Row, Values extends object>(
             })
           : edits;
         const values = toValues({ ...before, ...patch });
-        const name = withFormerName(nameOfUpdated(values, toValues(before)), nameOfRecord(before));
+        const formerName = nameApart(caseId, id, nameOfRecord(before));
         statements.update.run({ ...values, id, case_id: caseId, updated_at: now });
+        const name = withFormerName(
+          nameApart(caseId, id, nameOfUpdated(values, toValues(before))),
+          formerName,
+        );
         afterChange?.(caseId);
         const after = { ...toRecord(statements.get.get(id, caseId) as Row) };
         return {
@@ -117,7 +130,7 @@ export function createPartyOperations<Row, Values extends object>(
           meta: withExcerpts({
             [idKey]: id,
             // Where the message names nobody, the row still does.
-            ...(!name && nameOfRecord(before) && { name: nameOfRecord(before) }),
+            ...(!name && formerName && { name: formerName }),
             patch: withoutThumbnail(patch),
             ...describeCleared(before, after),
           }),
@@ -133,13 +146,14 @@ export function createPartyOperations<Row, Values extends object>(
         if (expected && !isAsShown(record, readRecord(expected))) {
           throw refusal(caseId, id, `${nameOfRecord(record) || noun} has changed`);
         }
+        const name = nameApart(caseId, id, nameOfRecord(record));
         beforeRemoval(caseId);
         statements.remove.run(id, caseId);
         const removedLinkCount = removeLinks(id);
         afterChange?.(caseId);
         return {
           result: true,
-          message: describe('removed', nameOfRecord(record)),
+          message: describe('removed', name),
           meta: { [idKey]: id, removedLinkCount, ...photoOf(record) },
         };
       }),

@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import { readText } from '../../shared/values/read.ts';
 import {
   contentOf,
+  createIdentities,
   type EmbeddedRecord,
   isEmbeddedRecord,
   nameOldTexts,
@@ -66,6 +66,10 @@ export function reconcileVehiclePatch(
   const knowsCurrent = expectedVehiclesRevision === revisionOf(current);
   if (expectedVehiclesRevision !== undefined && !knowsCurrent) refuse('Vehicle details changed.');
 
+  const newId = createIdentities(
+    'vehicle',
+    current.map(({ _qelEntityId }) => _qelEntityId),
+  );
   const remaining = new Map(current.map((vehicle) => [vehicle._qelEntityId, vehicle]));
   const values = submitted.map((entry: unknown): StoredVehicle => {
     if (!isEmbeddedRecord(entry)) return refuse('Vehicle details are invalid.');
@@ -73,7 +77,7 @@ export function reconcileVehiclePatch(
     const known = remaining.get(id);
     if (id && !known) refuse('Vehicle identity changed or is duplicated.');
     remaining.delete(id);
-    return { ...known, ...editsOf(entry), _qelEntityId: id || `vehicle-${randomUUID()}` };
+    return { ...known, ...editsOf(entry), _qelEntityId: id || newId() };
   });
 
   const removedIds = [...remaining.keys()];

@@ -1,3 +1,4 @@
+import { WHOLE_NAMES } from '../../shared/cases/namesakes.ts';
 import { getEvidenceCode } from '../../shared/evidence/item-types.ts';
 import {
   type GraphEdge,
@@ -15,6 +16,7 @@ import {
   isEmbeddedRecord,
   nameOldTexts,
 } from '../cases/embedded-records.ts';
+import { identityToBe } from '../cases/record-numbers.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { Connections } from './connections.ts';
 import { type GraphRecords, inOrder, type RecordRow } from './graph-records.ts';
@@ -42,15 +44,24 @@ const firstOf = (...values: readonly unknown[]): string => values.map(sentText).
 const SHOW = {
   person: (row) => [
     'person',
-    joined(' ', row.first_name, row.last_name),
+    WHOLE_NAMES.people({ firstName: row.first_name, lastName: row.last_name }),
     'case-person',
     firstOf(row.role, 'linked to'),
   ],
-  address: (row) => ['address', joined(', ', row.street, row.city, row.province), 'case-address', 'location'],
-  asset: (row) => ['asset', firstOf(row.name, row.asset_number), 'case-asset', 'asset'],
+  address: (row) => ['address', WHOLE_NAMES.places(row), 'case-address', 'location'],
+  asset: (row) => [
+    'asset',
+    WHOLE_NAMES.assets({ name: row.name, assetNumber: row.asset_number }),
+    'case-asset',
+    'asset',
+  ],
   alarm: (row) => [
     'alarm',
-    firstOf(row.device_name, row.device_identifier, row.device_type, `Device ${row.id}`),
+    WHOLE_NAMES.alarms({
+      deviceName: row.device_name,
+      deviceIdentifier: row.device_identifier,
+      deviceType: row.device_type,
+    }) || `Device ${row.id}`,
     'case-alarm',
     firstOf(row.device_type, 'alarm/device'),
   ],
@@ -70,18 +81,13 @@ const SHOW = {
 
 /** The same for the entries of a list inside the case's row. Their places in it change, and name nobody. */
 const SHOW_LISTED = {
-  vehicles_json: ({ make, model, plate, name }) => [
+  vehicles_json: (vehicle) => [
     'vehicle',
-    firstOf(joined(' ', make, model, plate), name, 'Vehicle'),
+    WHOLE_NAMES.vehicles(vehicle) || 'Vehicle',
     'case-vehicle',
     'vehicle',
   ],
-  orgs_json: ({ name, label, title }) => [
-    'organization',
-    firstOf(name, label, title, 'Org'),
-    'case-org',
-    'organization',
-  ],
+  orgs_json: (org) => ['organization', WHOLE_NAMES.orgs(org) || 'Org', 'case-org', 'organization'],
 } satisfies Readonly<Record<string, (entry: EmbeddedRecord) => Shown>>;
 
 /** Turns records into nodes, and the ways in which they belong together into edges. */
@@ -123,8 +129,9 @@ export function buildGraph(records: GraphRecords, { cases, casesOf }: Connection
       for (const [place, entry] of nameOldTexts(readJsonList(sentText(list))).entries()) {
         if (!isEmbeddedRecord(entry)) continue;
         const [type, label, edge, relation] = SHOW_LISTED[column](entry);
-        const data = Object.fromEntries(Object.entries(entry).filter(([name]) => !name.startsWith('photo')));
-        const node = addNode(`${type}_${case_id}_${identityOf(entry) || place}`, label, { ...data, case_id });
+        const shown = Object.fromEntries(Object.entries(entry).filter(([name]) => !name.startsWith('photo')));
+        const data = { ...shown, _qelEntityId: identityToBe(column, entry, place), case_id };
+        const node = addNode(`${type}_${case_id}_${identityOf(entry) || place}`, label, data);
         addEdge(edge, `case_${case_id}`, node, relation);
       }
     }

@@ -167,7 +167,7 @@ test('a record that has namesakes in its case keeps its number, whatever is adde
   );
   db.exec(`
     INSERT INTO case_people (first_name, last_name, case_id) VALUES ('Unknown', 'Male', 1), ('Ana', 'Lee', 1),
-      ('Unknown', 'Male', 1), ('Unknown', 'Male', 1), ('Unknown', 'Male (3)', 1), ('Bo', 'Lee', 2);
+      ('unknown ', ' male', 1), ('Unknown', 'Male', 1), ('Unknown', 'Male (no. 3)', 1), ('Bo', 'Lee', 2);
     INSERT INTO case_entity_links (id, case_id, source_type, source_id, target_type, target_id, relationship)
       VALUES ('a', '2', 'person', '6', 'person', '3', 'stabbed'), ('b', '2', 'person', '6', 'vehicle', '1_b', 'has');`);
   const labelsIn = ({ nodes }: ReturnType<typeof caseGraph>) =>
@@ -177,16 +177,16 @@ test('a record that has namesakes in its case keeps its number, whatever is adde
   const labels = labelsIn(caseGraph(1));
   const { vehicle_1_a, vehicle_1_b, ...people } = labels;
   assert.deepEqual(people, {
-    person_1: 'Unknown Male (1)',
+    person_1: 'Unknown Male (no. 1)',
     person_2: 'Ana Lee',
-    person_3: 'Unknown Male (3)',
-    person_4: 'Unknown Male (4)',
-    person_5: 'Unknown Male (3) (5)',
+    person_3: 'unknown   male (no. 3)',
+    person_4: 'Unknown Male (no. 4)',
+    person_5: 'Unknown Male (no. 3) (no. 5)',
   });
-  assert.match(`${vehicle_1_a}, ${vehicle_1_b}`, /^Van \(\d{5}\), Van \(\d{5}\)$/);
+  assert.match(`${vehicle_1_a}, ${vehicle_1_b}`, /^Van \(no. \d{5}\), Van \(no. \d{5}\)$/);
   assert.notEqual(vehicle_1_a, vehicle_1_b);
 
-  const expected = { person_3: 'Unknown Male (3)', vehicle_1_b };
+  const expected = { person_3: 'unknown   male (no. 3)', vehicle_1_b };
   assert.deepEqual(labelsIn(acrossCases([2], [2])), { ...expected, person_6: 'Bo Lee' });
   assert.deepEqual(labelsIn(acrossCases([1, 2], [1, 2])), { ...labels, person_6: 'Bo Lee' });
   const links = caseGraph(2).nodes.flatMap(({ manualCrossCaseLinks = [] }) => manualCrossCaseLinks);

@@ -1,17 +1,12 @@
-import {
-  type GraphData,
-  type GraphEdge,
-  type GraphNode,
-  splitNodeId,
-} from '../../shared/graph/graph-data.ts';
+import { type GraphData, type GraphEdge, splitNodeId } from '../../shared/graph/graph-data.ts';
 import { createGraphNodeResolver } from '../cases/graph-node-resolver.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { buildGraph } from './build-graph.ts';
 import { type Connections, contactsOf } from './connections.ts';
 import { createLinkReader } from './graph-links.ts';
-import { createRecordReader, createRecords, type GraphRecords, inOrder, KIND_OF } from './graph-records.ts';
+import { createRecordReader, createRecords, type GraphRecords, inOrder } from './graph-records.ts';
 import { findMatches, joinMatches, personNodeId } from './matches.ts';
-import { mayHaveNamesakes, tellApart } from './namesakes.ts';
+import { createNamesakeReader, tellApart } from './namesakes.ts';
 import { noteOutsideLinks } from './outside-links.ts';
 
 export interface GraphScope {
@@ -43,6 +38,7 @@ const neighboursOf = (edges: readonly GraphEdge[], isOne: (nodeId: string) => bo
 export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphRepository {
   const reader = createRecordReader(db);
   const readLinks = createLinkReader(db);
+  const nameApart = createNamesakeReader(db);
 
   /** A phone or an e-mail address is read with the people who have it. */
   function addNodes(records: GraphRecords, nodeIds: readonly string[], { people }: Connections): void {
@@ -89,17 +85,6 @@ export function createGraphRepository({ db }: Pick<CaseUnit, 'db'>): GraphReposi
       ['person', 'statement'],
     );
     return records;
-  }
-
-  /** Numbers namesakes. All records of their cases are read for that, since a case may be shown in part. */
-  function nameApart(nodes: readonly GraphNode[], connections: Connections): GraphNode[] {
-    const records = createRecords();
-    const byKind = Map.groupBy(nodes.filter(mayHaveNamesakes), ({ type }) => KIND_OF.get(type));
-    for (const [kind, group] of byKind) {
-      const caseIds = new Set(group.map(({ data }) => Number(data.case_id)));
-      if (kind) reader.addCases(records, [...caseIds], [kind]);
-    }
-    return tellApart(nodes, buildGraph(records, connections).nodes.values());
   }
 
   return {

@@ -1,8 +1,10 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { LIST_OF_TYPE, withNumber } from '../../shared/cases/namesakes.ts';
 import { getEvidenceCode } from '../../shared/evidence/item-types.ts';
 import { MAP_LINK_TYPES, type MapLinkType } from '../../shared/maps/map-items.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import { identityOf, isEmbeddedRecord, nameOldTexts } from '../cases/embedded-records.ts';
+import { createNumberReader } from '../cases/record-numbers.ts';
 import { normalizeVehicleIdentities } from '../cases/vehicle-identity.ts';
 import type { EvidenceRow } from '../evidence/evidence-statements.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -47,6 +49,7 @@ export function createMapLinks({ db, statements }: CaseUnit): MapLinks {
     'UPDATE case_map_items SET linked_entity_label = ? WHERE id = ?',
   );
   const embedded = createEmbeddedLists(db);
+  const readNumbers = createNumberReader(db);
 
   function findersOf(caseId: number): Readonly<Record<MapLinkType, FindLabel>> {
     /** For records in tables of their own. */
@@ -99,9 +102,18 @@ export function createMapLinks({ db, statements }: CaseUnit): MapLinks {
 
   function readRecordNames(caseId: number): (type: string, id: string) => string | undefined {
     const finders = findersOf(caseId);
+    const numbers = new Map<MapLinkType, ReadonlyMap<string, string>>();
+    function numberOf(type: MapLinkType, id: string): string | undefined {
+      if (type === 'evidence') return undefined; // Its name begins with a number.
+      const known = numbers.get(type) ?? readNumbers(LIST_OF_TYPE[type], caseId);
+      numbers.set(type, known);
+      return known.get(id);
+    }
     return (given, id) => {
       const type = given.toLowerCase();
-      return isLinkType(type) ? finders[type](id)?.trim().slice(0, MAX_LABEL_LENGTH) : undefined;
+      if (!isLinkType(type)) return undefined;
+      const name = finders[type](id)?.trim().slice(0, MAX_LABEL_LENGTH);
+      return name && withNumber(name, numberOf(type, id));
     };
   }
 

@@ -1,7 +1,8 @@
 import type { MapItem } from '../../shared/cases/map-records.ts';
+import { withoutNumber } from '../../shared/cases/namesakes.ts';
 import { getMapDisplayTypeLabel } from '../../shared/maps/item-texts.ts';
 import { lookOf, shownRevisionId } from '../../shared/maps/seen-map.ts';
-import { readList, readRecord } from '../../shared/values/read.ts';
+import { readList, readRecord, readText } from '../../shared/values/read.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import type { MapStates } from './map-state.ts';
 
@@ -12,6 +13,11 @@ export interface SeenMaps {
    */
   assertMapSeen(caseId: number, workspaceId: string | null | undefined, expected: unknown): void;
 }
+
+/** Whether the pin stands for the same record, which has got a namesake since, or lost one. */
+const isOnlyNumbered = (before: Partial<MapItem>, { linkedEntityId, linkedEntityLabel }: MapItem): boolean =>
+  before.linkedEntityId === linkedEntityId &&
+  withoutNumber(readText(before.linkedEntityLabel)) === withoutNumber(linkedEntityLabel);
 
 export const createSeenMaps = (
   { changedMeanwhile }: Pick<CaseUnit, 'changedMeanwhile'>,
@@ -46,6 +52,7 @@ export const createSeenMaps = (
       if (!before) throw refuse(item, 'is new on this map');
       if (lookOf(before) === lookOf(item)) continue;
       const isRenamed = lookOf({ ...before, linkedEntityLabel: item.linkedEntityLabel }) === lookOf(item);
+      if (isRenamed && isOnlyNumbered(before, item)) continue;
       throw isRenamed ? refuseName(item) : refuse(item, 'has changed on this map');
     }
     for (const gone of seen.values()) throw refuse(gone, 'is no longer on this map');

@@ -1,9 +1,11 @@
 /** Reads where the parties of a case keep their photo originals, without loading their thumbnails. */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { ENTITY_PHOTO_TYPES, type EntityPhotoType } from '../../shared/cases/entity-photo.ts';
+import { LIST_OF_TYPE, withNumber } from '../../shared/cases/namesakes.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { nameOldTexts } from '../cases/embedded-records.ts';
 import { ENTITY_PHOTO_TABLES } from '../cases/photo-places.ts';
+import { createNumberReader } from '../cases/record-numbers.ts';
 import { legacyVehicleId } from '../cases/vehicle-identity.ts';
 import { validEntityKey } from '../custody/entity-photo-relocations.ts';
 import { readJsonValue } from '../json-columns.ts';
@@ -60,21 +62,36 @@ export function readEntityOriginals(
   caseId: number,
   selected: OriginalSelection['entities'],
 ): EntityOriginalRow[] {
+  const readNumbers = createNumberReader(db);
   return ENTITY_PHOTO_TYPES.flatMap((entityType): EntityOriginalRow[] => {
-    const keys =
-      selected === 'all'
-        ? selected
-        : selected.filter((one) => one.entityType === entityType).map(({ entityKey }) => entityKey);
-    if (!keys.length) return [];
-    if (entityType === 'vehicle')
-      return inRequestedOrder(readVehicles(db, caseId), keys, (row) => row.entityKey);
-    const source = `SELECT ${TABLE_COLUMNS}, ${OWNERS[entityType]} AS owner FROM ${ENTITY_PHOTO_TABLES[entityType]}`;
-    return selectRows<Stored & { id: number }>(db, source, caseId, keys).map(({ id, ...stored }) => ({
-      entityType,
-      entityKey: id,
-      ...stored,
+    const rows = readRows(db, caseId, entityType, selected);
+    const numbers = rows.length ? readNumbers(LIST_OF_TYPE[entityType], caseId) : new Map<string, string>();
+    return rows.map((row) => ({
+      ...row,
+      owner: withNumber(row.owner ?? '', numbers.get(String(row.entityKey))),
     }));
   });
+}
+
+function readRows(
+  db: Database,
+  caseId: number,
+  entityType: EntityPhotoType,
+  selected: OriginalSelection['entities'],
+): EntityOriginalRow[] {
+  const keys =
+    selected === 'all'
+      ? selected
+      : selected.filter((one) => one.entityType === entityType).map(({ entityKey }) => entityKey);
+  if (!keys.length) return [];
+  if (entityType === 'vehicle')
+    return inRequestedOrder(readVehicles(db, caseId), keys, (row) => row.entityKey);
+  const source = `SELECT ${TABLE_COLUMNS}, ${OWNERS[entityType]} AS owner FROM ${ENTITY_PHOTO_TABLES[entityType]}`;
+  return selectRows<Stored & { id: number }>(db, source, caseId, keys).map(({ id, ...stored }) => ({
+    entityType,
+    entityKey: id,
+    ...stored,
+  }));
 }
 
 function readVehicles(db: Database, caseId: number): EntityOriginalRow[] {

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { NamedList } from '../../shared/cases/namesakes.ts';
 import {
   type NoteSection,
   SEARCH_SECTION_LIMIT,
@@ -10,6 +11,7 @@ import { statementLabel } from '../../shared/statements/statement-record.ts';
 import { excerptAt, searchForm, wordsOfHtml } from '../../shared/text.ts';
 import { readText } from '../../shared/values/read.ts';
 import { type EmbeddedRecord, isEmbeddedRecord, nameOldTexts } from '../cases/embedded-records.ts';
+import { createNumberReader } from '../cases/record-numbers.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { SearchPattern } from './search-pattern.ts';
 
@@ -199,6 +201,24 @@ export function prepareSearchSections(db: Database): {
     };
   }
 
+  const readNumbers = createNumberReader(db);
+  /** Numbers the hits that have namesakes in their case. */
+  const numbered = <Hit extends SearchHit & { readonly id?: number; readonly _qelEntityId?: string }>(
+    list: NamedList,
+    { readTexts, readHits }: SectionReader<Hit>,
+  ): SectionReader<Hit> => ({
+    readTexts,
+    readHits(ids, pattern) {
+      const known = new Map<number, ReadonlyMap<string, string>>();
+      return readHits(ids, pattern).map((hit) => {
+        const numbers = known.get(hit.caseId) ?? readNumbers(list, hit.caseId);
+        known.set(hit.caseId, numbers);
+        const number = numbers.get(String(hit._qelEntityId ?? hit.id));
+        return number ? { ...hit, number } : hit;
+      });
+    },
+  });
+
   function notesReader(): SectionReader<SearchHits['notes']> {
     const stored = db.prepare<[caseId: number], Record<NoteSection, string | null>>(
       'SELECT intake, investigation, conclusion FROM case_notes WHERE case_id = ?',
@@ -226,12 +246,15 @@ export function prepareSearchSections(db: Database): {
 
   return {
     cases: tableReader('cases'),
-    people: tableReader('people'),
-    assets: tableReader('assets'),
-    vehicles: listReader('vehicles_json', vehicleTexts, vehicleHit),
-    orgs: listReader('orgs_json', (org) => [searchedJson(org)], orgHit),
-    places: tableReader('places'),
-    alarms: tableReader('alarms'),
+    people: numbered('people', tableReader('people')),
+    assets: numbered('assets', tableReader('assets')),
+    vehicles: numbered('vehicles', listReader('vehicles_json', vehicleTexts, vehicleHit)),
+    orgs: numbered(
+      'orgs',
+      listReader('orgs_json', (org) => [searchedJson(org)], orgHit),
+    ),
+    places: numbered('places', tableReader('places')),
+    alarms: numbered('alarms', tableReader('alarms')),
     notes: notesReader(),
     statements: statementReader(tableReader('statements')),
     files: tableReader('files'),

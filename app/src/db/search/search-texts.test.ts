@@ -248,6 +248,21 @@ test('a query is plain text but for its wildcards, and never runs from one text 
   assert.equal(search('old').vehicles[0]?.name, 'old');
 });
 
+test('namesakes of a case are found by their name, and told apart by their numbers', () => {
+  const search = searchIn(`
+    INSERT INTO case_people (case_id, first_name, last_name)
+      VALUES (1, 'Unknown', 'Male'), (1, 'Sven', 'Holt'), (1, 'unknown', 'male'), (2, 'Unknown', 'Male');
+    UPDATE cases SET archived = 0`);
+  assert.deepEqual(
+    search('unknown male').people.map(({ id, number }) => [id, number]),
+    [
+      [4, undefined],
+      [3, '3'],
+      [1, '1'],
+    ],
+  );
+});
+
 test('a section returns its newest hundred and counts all; a note is quoted around the hit', () => {
   const search = searchIn(`
     WITH RECURSIVE numbers (id) AS (SELECT 1 UNION ALL SELECT id + 1 FROM numbers WHERE id < 250)

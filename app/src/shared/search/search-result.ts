@@ -6,6 +6,8 @@ export interface SearchHit {
   readonly caseId: number;
   readonly caseNo: string;
   readonly caseTitle: string;
+  /** Of a person or a thing whose name another one of the case bears, too. */
+  readonly number?: string;
 }
 
 interface RecordHit extends SearchHit {

@@ -179,7 +179,11 @@ test('a lock freezes only what its user has seen', async () => {
     change();
     await assert.rejects(lockMap({ expected }), { code: 'QEL_CHANGED_MEANWHILE', message });
   }
-  assert.equal((await lockMap({ expected: seen() })).mapState.locked, true);
+  add({ label: 'Gate', linkedEntity: { type: 'person', id } });
+  const expected = seen();
+  db.addCasePerson(1, { firstName: 'Max', lastName: 'Lund' }, 'Eve');
+  assert.equal(seen().mapItems.at(-1)?.linkedEntityLabel, `LUND Max (no. ${id})`);
+  assert.equal((await lockMap({ expected })).mapState.locked, true, 'The pin stands for the same man.');
 });
 
 test('a picture is used only while it is the one that was locked', async () => {

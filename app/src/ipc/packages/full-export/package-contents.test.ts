@@ -50,8 +50,8 @@ test('a package holds every part, lists each file once, and is recorded in the c
     `${folder}/EV-0003_COC_log.txt`,
     `${folder}/EV-0003_COC_log_1.txt`,
     `${folder}/EV-0003_log_COC.pdf`,
-    'Files/People/01_Alex_Quinn.png',
-    'Files/People/02_Alex_Quinn.png',
+    'Files/People/01_Alex_Quinn_no_1.png',
+    'Files/People/02_Alex_Quinn_no_2.png',
     'Files/empty.txt',
     'Files/scene.png',
     'Integrity_Notice.json',
@@ -93,8 +93,8 @@ test('a package holds every part, lists each file once, and is recorded in the c
     ],
   );
   assert.deepEqual(rows.at(-1)?.meta.fileNames.toSorted(), [
-    '01_Alex_Quinn.png',
-    '02_Alex_Quinn.png',
+    '01_Alex_Quinn_no_1.png',
+    '02_Alex_Quinn_no_2.png',
     'EV-0003_COC_log.txt',
     'EV-0003_COC_log_1.txt',
     'empty.txt',

@@ -1,8 +1,9 @@
 import type { EntityPhotoType } from '../../../shared/cases/entity-photo.ts';
+import { inBrackets, type NamedList, numberParties } from '../../../shared/cases/namesakes.ts';
 import { entityPhotoArtifactId } from '../../../shared/outputs/original-check.ts';
 import { type Content, type Html, html, joinHtml } from '../../../shared/reports/html.ts';
 import { formatCurrency } from '../../../shared/reports/loss-impact-summary.ts';
-import { readRecord, readText } from '../../../shared/values/read.ts';
+import { isRecord, readText } from '../../../shared/values/read.ts';
 import { circle } from '../audit-event-icons.ts';
 import { fmtDateTime, line, listSection, plainText, section, type Tone } from './report-blocks.ts';
 import type { Report } from './report-types.ts';
@@ -11,6 +12,7 @@ import type { Report } from './report-types.ts';
 type Field = (name: string) => string;
 
 interface PartyKind {
+  readonly list: NamedList;
   readonly tone: Tone;
   /** An outline on a 24 by 24 grid. Emoji print as boxes where the system has no font for them. */
   readonly icon: string;
@@ -33,6 +35,7 @@ const notesOf = (field: Field): Content => plainText(field('notes'), 'aside');
 const assetValue = (field: Field): number => Number.parseFloat(field('value')) || 0;
 
 const PERSON: PartyKind = {
+  list: 'people',
   tone: 'blue',
   icon: `${circle(12, 8, 4)}M4 21a8 6 0 0 1 16 0`,
   photo: { type: 'person', keyField: 'id' },
@@ -46,6 +49,7 @@ const PERSON: PartyKind = {
 };
 
 const VEHICLE: PartyKind = {
+  list: 'vehicles',
   tone: 'green',
   icon: 'M3 17v-5l2.5-6h13l2.5 6v5zM3 12h18M6 17v2.5M18 17v2.5M6.5 14.5h1M16.5 14.5h1',
   photo: { type: 'vehicle', keyField: '_qelEntityId' },
@@ -54,6 +58,7 @@ const VEHICLE: PartyKind = {
 };
 
 const ORGANISATION: PartyKind = {
+  list: 'orgs',
   tone: 'violet',
   icon: 'M5 21V3h14v18M3 21h18M9 7h1M14 7h1M9 11h1M14 11h1M10 21v-5h4v5',
   title: (field) => field('name') || '(org)',
@@ -65,6 +70,7 @@ const ORGANISATION: PartyKind = {
 };
 
 const PLACE: PartyKind = {
+  list: 'places',
   tone: 'red',
   icon: `M12 21c-4-4-7-7.5-7-11a7 7 0 0 1 14 0c0 3.5-3 7-7 11z${circle(12, 10, 2.5)}`,
   title: (field) => joined(', ', field('street'), field('city')),
@@ -72,6 +78,7 @@ const PLACE: PartyKind = {
 };
 
 const DEVICE: PartyKind = {
+  list: 'alarms',
   tone: 'pink',
   icon: 'M4 17.5h16l-2-3V10a6 6 0 0 0-12 0v4.5zM10 20.5h4',
   photo: { type: 'device', keyField: 'id' },
@@ -86,6 +93,7 @@ const DEVICE: PartyKind = {
 };
 
 const ASSET: PartyKind = {
+  list: 'assets',
   tone: 'amber',
   icon: 'M12 3l8 4.5v9L12 21l-8-4.5v-9zM4 7.5l8 4.5 8-4.5M12 12v9',
   photo: { type: 'asset', keyField: 'id' },
@@ -107,14 +115,20 @@ const ASSET: PartyKind = {
   ],
 };
 
+/** The field that tells a party from its namesakes. */
+const NUMBER = 'recordNumber';
+
 export function buildPartySections(report: Report): Content {
   const { people, vehicles, orgs, places, alarms, assets } = report.bundle.case;
   const list = (title: string, kind: PartyKind, parties: readonly unknown[]) =>
-    listSection(title, fieldsOf(parties), (field) => buildCard(report, kind, field), { layout: 'parties' });
+    listSection(title, fieldsOf(kind, parties), (field) => buildCard(report, kind, field), {
+      layout: 'parties',
+    });
   // An alarm without a readable time comes last.
   const timeOf = (eventAt: string) => Date.parse(eventAt) || Number.MAX_SAFE_INTEGER;
   const alarmsInOrder = [...alarms].sort((one, other) => timeOf(one.eventAt) - timeOf(other.eventAt));
-  const total = fieldsOf(assets).reduce((sum, field) => sum + assetValue(field), 0);
+  const assetFields = fieldsOf(ASSET, assets);
+  const total = assetFields.reduce((sum, field) => sum + assetValue(field), 0);
   return [
     list('People Involved', PERSON, people),
     list('Vehicles', VEHICLE, vehicles),
@@ -124,15 +138,16 @@ export function buildPartySections(report: Report): Content {
     assets.length > 0 &&
       section(
         html`Assets (${assets.length})${total > 0 && html` <span class="total">Total: ${formatCurrency(total)}</span>`}`,
-        html`<div class="parties">${fieldsOf(assets).map((field) => buildCard(report, ASSET, field))}</div>`,
+        html`<div class="parties">${assetFields.map((field) => buildCard(report, ASSET, field))}</div>`,
       ),
   ];
 }
 
-const fieldsOf = (parties: readonly unknown[]): Field[] =>
-  parties
-    .filter((party) => readRecord(party) === party)
-    .map((party) => (name) => readText(readRecord(party)[name]));
+function fieldsOf({ list }: PartyKind, given: readonly unknown[]): Field[] {
+  const parties = given.filter(isRecord);
+  const numbers = numberParties(list, parties);
+  return parties.map((party, place) => (name) => readText(name === NUMBER ? numbers[place] : party[name]));
+}
 
 function buildCard({ options, admitPreview }: Report, kind: PartyKind, field: Field): Html {
   const artifactId = kind.photo && entityPhotoArtifactId(kind.photo.type, field(kind.photo.keyField));
@@ -140,5 +155,5 @@ function buildCard({ options, admitPreview }: Report, kind: PartyKind, field: Fi
   const picture = photo
     ? html`<img class="tile" src="${photo}" alt="Reference photo">`
     : html`<div class="tile ${kind.tone}">${buildIcon(kind.icon)}</div>`;
-  return html`<div class="card party">${picture}<div>${line(kind.title(field), 'name')}${kind.lines(field)}</div></div>`;
+  return html`<div class="card party">${picture}<div>${line(joined(' ', kind.title(field), inBrackets(field(NUMBER))), 'name')}${kind.lines(field)}</div></div>`;
 }

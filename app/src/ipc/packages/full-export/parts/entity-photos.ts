@@ -1,5 +1,6 @@
 import { extname } from 'node:path';
 import { hasEntityPhoto } from '../../../../shared/cases/entity-photo.ts';
+import { numberParties } from '../../../../shared/cases/namesakes.ts';
 import { type EntityPhotoEntry, LEGACY_DERIVATIVE_INTEGRITY } from '../../../../shared/packages/manifest.ts';
 import { safeName } from '../../../../shared/safe-name.ts';
 import { readRecord, readText } from '../../../../shared/values/read.ts';
@@ -52,12 +53,16 @@ const EXTENSIONS: ReadonlyMap<string, string> = new Map([
 const originalOf = (party: Party): string => readText(party.photoOriginalPath);
 
 const photosOf = ({ requested, bundle }: PreparedExport): PartyPhoto[] =>
-  (requested.files ? GROUPS : []).flatMap(({ folder, list, labels }) =>
-    bundle.case[list]
-      .map(readRecord)
-      .filter(hasEntityPhoto)
-      .map((party, index) => ({ party, folder, index, label: safeName(labels(party).find(readText)) })),
-  );
+  (requested.files ? GROUPS : []).flatMap(({ folder, list, labels }) => {
+    const numbers = numberParties(list, bundle.case[list]);
+    return bundle.case[list]
+      .map((party, place) => ({ party: readRecord(party), number: numbers[place] }))
+      .filter(({ party }) => hasEntityPhoto(party))
+      .map(({ party, number }, index) => {
+        const name = labels(party).find(readText);
+        return { party, folder, index, label: safeName(joined(name, number && `no_${number}`)) };
+      });
+  });
 
 /** The reference photos of the case's people, vehicles, assets and devices. */
 export const entityPhotos: PackagePart = {
