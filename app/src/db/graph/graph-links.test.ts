@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { splitNodeId } from '../../shared/graph/graph-data.ts';
 import { openTestDatabase } from '../test-database.ts';
 import { createGraphLinks } from './graph-links.ts';
 
@@ -10,11 +11,13 @@ function openLinks() {
     INSERT INTO evidence (id, case_id) VALUES (12, 1);`);
   const links = createGraphLinks(database.unit);
   const create = (caseId: unknown, source: string, target: string, more = {}) => {
-    const [[sourceType, sourceId], [targetType, targetId]] = [source.split('_'), target.split('_')];
+    const [[sourceType, sourceId], [targetType, targetId]] = [splitNodeId(source), splitNodeId(target)];
     return links.createGraphLink({ caseId, sourceType, sourceId, targetType, targetId, ...more }, 'Ana');
   };
+  const summaries = () =>
+    database.db.prepare("SELECT meta_json ->> 'summary' FROM logs ORDER BY id").pluck().all();
   const stored = () => database.db.prepare('SELECT * FROM case_entity_links').all();
-  return { ...database, ...links, create, stored };
+  return { ...database, ...links, create, summaries, stored };
 }
 
 test('a link needs two records that exist, one of them in the case that owns it', () => {
@@ -60,4 +63,27 @@ test('a link is stored with its case as text, audited, and removed as long as th
     `Manual link created: ${'x'.repeat(100)}`,
     `Manual link removed: ${'x'.repeat(100)}`,
   ]);
+});
+
+test('the audit log names who was linked, as they are called then, but nobody of another case', () => {
+  const { db, create, summaries, deleteGraphLink } = openLinks();
+  db.exec(`
+    INSERT INTO case_people (case_id, first_name, phone) VALUES (1, 'ana ', '0171 5551234'), (2, 'Ana', NULL);
+    UPDATE cases SET vehicles_json = '[{"make":"Saab","plate":"AB 1"}]' WHERE id = 1;`);
+  for (const [source, target, summary] of [
+    ['person_1', 'person_5', 'Ana (no. 1) knows ana (no. 5)'],
+    ['person_2', 'person_5', 'somebody of another case knows ana (no. 5)'],
+    ['phone_01715551234', 'vehicle_1_0', '0171 5551234 knows Saab AB 1'],
+    ['case_1', 'case_2', 'CASE-1 knows another case'],
+  ] as const) {
+    assert.ok(create(1, source, target, { relationship: 'knows' }).ok);
+    assert.equal(summaries().at(-1), summary);
+  }
+
+  db.exec(`
+    DELETE FROM case_people WHERE id = 1;
+    UPDATE case_people SET first_name = 'Karl' WHERE id = 5;`);
+  const links = db.prepare<[], string>('SELECT id FROM case_entity_links ORDER BY rowid').pluck().all();
+  assert.deepEqual(deleteGraphLink(links[1], 'Bo'), { ok: true });
+  assert.equal(summaries().at(-1), 'somebody of another case knows Karl');
 });

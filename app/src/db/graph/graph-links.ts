@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { Outcome, Refusal } from '../../shared/channels/outcome.ts';
 import { cutText } from '../../shared/graph/captions.ts';
-import type { GraphEdge } from '../../shared/graph/graph-data.ts';
+import { type GraphEdge, splitNodeId } from '../../shared/graph/graph-data.ts';
+import { shortenMiddle } from '../../shared/text.ts';
 import { readId, readRecord, readText } from '../../shared/values/read.ts';
 import {
   createGraphNodeResolver,
@@ -11,7 +12,9 @@ import {
   normalizeNodeType,
 } from '../cases/graph-node-resolver.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
-import { nodeTypeOfItem } from './build-graph.ts';
+import { buildGraph, nodeTypeOfItem } from './build-graph.ts';
+import { createRecordReader, createRecords } from './graph-records.ts';
+import { createNamesakeReader } from './namesakes.ts';
 
 export interface GraphLinks {
   /** Links two records by hand. The case that owns the link must have one of them; the other may be in any case. */
@@ -31,19 +34,23 @@ interface StoredLink {
 const DEFAULT_RELATIONSHIP = 'linked to';
 const ITEM_TYPES: readonly string[] = ['file', 'evidence'];
 
+/** Returns a function that finds the node at one end of a stored link. */
+function createNodeFinder(db: Database) {
+  const itemTypeOf = db.prepare<[id: string], string>('SELECT item_type FROM evidence WHERE id = ?').pluck();
+  return (storedType: string, storedId: string): string => {
+    const [type, id] = [normalizeNodeType(storedType), normalizeNodeId(storedId)];
+    // An item may have entered the chain of custody, or left it, since it was linked.
+    const itemType = ITEM_TYPES.includes(type) && itemTypeOf.get(id);
+    return `${itemType ? nodeTypeOfItem(itemType) : type}_${id}`;
+  };
+}
+
 /** Returns a function that reads every link as an edge, the oldest first. Its ends may be gone. */
 export function createLinkReader(db: Database): () => GraphEdge[] {
   const links = db.prepare<[], StoredLink & { readonly id: string; readonly notes: string | null }>(
     'SELECT * FROM case_entity_links ORDER BY rowid',
   );
-  const itemTypeOf = db.prepare<[id: string], string>('SELECT item_type FROM evidence WHERE id = ?').pluck();
-
-  /** An item may have entered the chain of custody, or left it, since it was linked. */
-  function nodeIdOf(storedType: string, storedId: string): string {
-    const [type, id] = [normalizeNodeType(storedType), normalizeNodeId(storedId)];
-    const itemType = ITEM_TYPES.includes(type) && itemTypeOf.get(id);
-    return `${itemType ? nodeTypeOfItem(itemType) : type}_${id}`;
-  }
+  const nodeIdOf = createNodeFinder(db);
   return () =>
     links.all().map((link) => ({
       source: nodeIdOf(link.source_type, link.source_id),
@@ -69,6 +76,21 @@ export function createGraphLinks({ db, changeCase }: CaseUnit): GraphLinks {
   const remove = db.prepare<[id: string], StoredLink>(
     'DELETE FROM case_entity_links WHERE id = ? RETURNING *',
   );
+  const nameEnd = createEndNamer(db);
+
+  /** Once the link is removed, only its audit rows tell whom it joined. */
+  function auditMetaOf(linkId: string, link: StoredLink) {
+    const source = nameEnd(link.case_id, link.source_type, link.source_id);
+    const target = nameEnd(link.case_id, link.target_type, link.target_id);
+    return {
+      summary: `${source} ${link.relationship || DEFAULT_RELATIONSHIP} ${target}`,
+      linkId,
+      sourceType: link.source_type,
+      sourceId: link.source_id,
+      targetType: link.target_type,
+      targetId: link.target_id,
+    };
+  }
 
   return {
     createGraphLink(request, actor) {
@@ -136,10 +158,29 @@ function findRefusal(caseId: number, source: LinkEnd, target: LinkEnd): string |
   return undefined;
 }
 
-const auditMetaOf = (linkId: string, link: StoredLink) => ({
-  linkId,
-  sourceType: link.source_type,
-  sourceId: link.source_id,
-  targetType: link.target_type,
-  targetId: link.target_id,
-});
+/**
+ * Returns a function that tells what the record at a link's end is called now. One of another case isn't named: that case
+ * may be none of the reader's business.
+ */
+function createEndNamer(db: Database) {
+  const nodeIdOf = createNodeFinder(db);
+  const reader = createRecordReader(db);
+  const nameApart = createNamesakeReader(db);
+  const connections = { cases: new Map(), casesOf: new Map(), people: new Map() };
+
+  return (caseId: string, storedType: string, storedId: string): string => {
+    const nodeId = nodeIdOf(storedType, storedId);
+    const [type] = splitNodeId(nodeId);
+    const records = createRecords();
+    if (type === 'phone' || type === 'email') reader.addCases(records, [Number(caseId)], ['person']);
+    else reader.addNodes(records, [nodeId]);
+    for (const rows of Object.values(records)) {
+      for (const [key, row] of rows) if (row.case_id !== Number(caseId)) rows.delete(key);
+    }
+    const node = buildGraph(records, connections).nodes.get(nodeId);
+    const [named] = node ? nameApart([node], connections) : [];
+    if (named) return shortenMiddle(named.label); // Its end has the number.
+    if (type === 'case') return 'another case';
+    return `${type === 'person' ? 'somebody' : 'something'} of another case`;
+  };
+}
