@@ -18,6 +18,7 @@ test('two phone numbers in one field are two, however one is written', () => {
     ['+49 171 5551234 / 998877', '491715551234'],
     ['0043 / 664 / 1234567', '00436641234567'],
     ['+49 (0)6221/1234567', '49062211234567'],
+    ['01234 567890/567891', '01234567890'],
     ['5550101 ext. 22', '555010122'],
     ['555 0101, 5550101', '5550101'],
     ['123456'],
@@ -33,7 +34,17 @@ test('two phone numbers in one field are two, however one is written', () => {
     phonesIn(' Mobile: 0171 5551234, (030) 998877 (home) ').map(({ text }) => text),
     ['0171 5551234', '(030) 998877'],
   );
-  assert.equal(phonesIn(' Mobile: 0171 5551234 ')[0]?.text, 'Mobile: 0171 5551234');
+  for (const [field, ...texts] of [
+    [' Mobile: 0171 5551234 ', 'Mobile: 0171 5551234'],
+    ['01234 567890/567891', '01234 567890/567891'],
+    ['567891 / 01234 567890', '567891 / 01234 567890'],
+    ['01234 567890/567891, 030 998877', '01234 567890/567891', '030 998877'],
+  ] as const) {
+    assert.deepEqual(
+      phonesIn(field).map(({ text }) => text),
+      texts,
+    );
+  }
   assert.deepEqual(emailsIn(' Ana@X.org; b@x.org '), ['ana@x.org', 'b@x.org']);
   assert.deepEqual(emailsIn('Ana <a@x.org>'), ['ana <a@x.org>']);
 });

@@ -9,8 +9,10 @@ const SEVERAL_PARTS = /.[^\d\s().-]/s;
 
 interface Phone {
   readonly digits: string;
-  /** As it was typed. */
+  /** As it was typed, with what belongs to it. */
   readonly text: string;
+  /** Only the number itself. */
+  readonly number: string;
 }
 
 /** With a country code and the zero that is dialled without it. */
@@ -18,26 +20,35 @@ const LONGEST = 16;
 
 /**
  * The phone numbers in a field, which may hold several: "0171 5551234 / 030 998877". What is too short for a number of
- * its own belongs to the one before it, as in "0171/5551234" or "5550101 ext. 22".
+ * its own belongs to the one before it, as in "0171/5551234" or "5550101 ext. 22". In "01234 567890/567891" it is only
+ * shown with that one: it's another number of the same area.
  */
 export function phonesIn(value: unknown): Phone[] {
   const text = readText(value);
   if (!SEVERAL_PARTS.test(text)) {
     const digits = digitsOf(text);
-    return digits.length < SHORTEST ? [] : [{ digits, text }];
+    return digits.length < SHORTEST ? [] : [{ digits, text, number: text }];
   }
   // First at commas, words and the like: a slash may also stand within a number.
   const numbers = joinShort(text.split(/(?=[^\d\s()./-])/)).flatMap((part) =>
     joinShort(part.split(/(?=\/)/)),
   );
-  const isOne = numbers.length === 1;
-  const phones = numbers.map((number) => ({
-    digits: digitsOf(number),
-    text: isOne ? text : (/[+(]*\d.*\d/s.exec(number)?.[0] ?? number),
-  }));
-  const unique = new Map(phones.map((phone) => [phone.digits, phone]));
-  return [...unique.values()].filter(({ digits }) => digits.length >= SHORTEST);
+  const phones: { readonly digits: string; readonly number: string; text: string }[] = [];
+  let rest = '';
+  for (const part of numbers) {
+    const digits = digitsOf(part);
+    const last = phones.at(-1);
+    if (digits.length >= SHORTEST) phones.push({ digits, number: trimNumber(part), text: rest + part });
+    else if (last) last.text += part;
+    else rest += part;
+  }
+  const isOne = phones.length === 1;
+  const shown = phones.map((phone) => ({ ...phone, text: isOne ? text : trimNumber(phone.text) }));
+  return [...new Map(shown.map((phone) => [phone.digits, phone])).values()];
 }
+
+/** From the first digit to the last. */
+const trimNumber = (text: string): string => /[+(]*\d.*\d/s.exec(text)?.[0] ?? text;
 
 /** Joins the parts of a text that are no phone numbers of their own. */
 function joinShort(parts: readonly string[]): string[] {

@@ -141,7 +141,12 @@ export function buildGraph(records: GraphRecords, { cases, casesOf }: Connection
     addNode(`case_${row.id}`, firstOf(row.case_no, row.title, row.id), row);
   }
   addRecords('person', (person, row) => {
-    for (const { digits, text } of phonesIn(row.phone)) {
+    for (const { digits, text, number } of phonesIn(row.phone)) {
+      const known = nodes.get(`phone_${digits}`);
+      // Who shares a number needn't share the second one that was typed with it.
+      if (known && known.label !== text && known.label.replace(/\D/g, '') !== digits) {
+        nodes.set(known.id, { ...known, label: number, data: { number } });
+      }
       const phone = addNode(`phone_${digits}`, text, { number: text }, row.case_id);
       addEdge('person-phone', person, phone, 'phone');
     }

@@ -240,6 +240,16 @@ test('people match whichever way an accent is typed, and by each of their phone 
   );
 });
 
+test('a second number without its area code is shown with the first, but not at others who share only that', () => {
+  const { db, caseGraph } = openGraph({});
+  const insert = db.prepare('INSERT INTO case_people (case_id, phone) VALUES (1, ?)');
+  const shown = () => caseGraph(1).nodes.find(({ id }) => id === 'phone_01234567890')?.label;
+  insert.run('01234 567890/567891');
+  assert.equal(shown(), '01234 567890/567891');
+  insert.run('01234 567890');
+  assert.equal(shown(), '01234 567890');
+});
+
 test('two thousand people at one switchboard are joined at one of them', () => {
   const { db, acrossCases } = openGraph({}, {});
   const insert = db.prepare(
