@@ -13,11 +13,11 @@ import { BACKUP_PARTS } from './parts/backup-parts.ts';
 import { evidencePart } from './parts/evidence-part.ts';
 
 async function withCopy<Result>(
-  { dbPath, key, staging, dataDir, evidenceRoot }: StagedBackup,
+  { dbPath, key, staging, dataDir, evidenceRoot, vacated }: StagedBackup & Pick<BackupSource, 'vacated'>,
   work: (backup: BackupSource) => Promise<Result>,
 ): Promise<Result> {
   const db = openSqliteDatabase(dbPath, { readonly: true, fileMustExist: true, key });
-  return work({ db, dbPath, key, staging, dataDir, evidenceRoot }).finally(() => db.close());
+  return work({ db, dbPath, key, staging, dataDir, evidenceRoot, vacated }).finally(() => db.close());
 }
 
 const stoppedBy = ({ folder }: BackupPart, error: unknown): StoppingFile[] => [
@@ -46,7 +46,7 @@ function describeTopFile(staging: string, path: string): PackingList['files'][nu
 
 answerJobs<BackupJobs>({
   listBackupFiles: ({ listPath, vacated, topFiles, members, ...staged }) =>
-    withCopy(staged, async (backup) => {
+    withCopy({ ...staged, vacated }, async (backup) => {
       const contributions: BackupContribution[] = [];
       for (const part of BACKUP_PARTS) contributions.push(await listPart(part, backup));
       const partFolders = BACKUP_PARTS.map(({ folder }) => folder);
@@ -72,7 +72,7 @@ answerJobs<BackupJobs>({
     const staging = createWorkFolder(tmpdir(), READINESS_PREFIX);
     const parts = BACKUP_PARTS.filter((part) => part !== evidencePart);
     try {
-      return await withCopy({ ...given, staging }, async (backup) =>
+      return await withCopy({ ...given, staging, vacated: null }, async (backup) =>
         (await Promise.all(parts.map((part) => findStopping(part, backup)))).flat(),
       );
     } finally {

@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { appendFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { readZip } from '../../../../tests/read-zip.ts';
+import { openSqliteDatabase } from '../../db/sqlite-driver.ts';
 import { noteNewName, RUNNING_BACKUP_PREFIX, runFileJob } from '../../utils/files/index.ts';
 import { findVacated } from '../../utils/files/vacated-names.ts';
 import { openEvidenceWorkspace } from '../evidence/test-workspace.ts';
 import { createWorkFolder } from '../workspace/recovery/leftover-folders.ts';
+import { evidencePart } from './parts/evidence-part.ts';
 
 test('a backup packs the originals that colleagues rename and remove before it gets to them', async () => {
   const { dataDir, ask, addFile, files } = openEvidenceWorkspace();
@@ -48,6 +50,40 @@ test('a backup packs the originals that colleagues rename and remove before it g
   assert.deepEqual(
     names.map((name) => String(packed.get(name))),
     names.map((name) => `C1/${name}.txt`),
+  );
+});
+
+test('a backup lists the originals that colleagues have renamed and removed since its copy was made', async () => {
+  const { dataDir, root: evidenceRoot, db, ask, addFile } = openEvidenceWorkspace();
+  const names = ['stays', 'renamed', 'removed', 'replaced', 'lost'];
+  const ids = names.map((name) => {
+    const content = `C1/${name}.txt`;
+    const evidenceId = addFile(`${name}.txt`, { sizeBytes: content.length });
+    const hash = createHash('sha256').update(content).digest('hex');
+    db().recordEvidenceHash({ caseId: 1, evidenceId }, { path: join(evidenceRoot, content), hash }, 'Ana');
+    return evidenceId;
+  });
+  const vacated = createWorkFolder(dataDir, RUNNING_BACKUP_PREFIX);
+  const dbPath = join(vacated, 'copy.sqlite');
+  db().db.prepare('VACUUM INTO ?').run(dbPath);
+  const [, renamed, removed, replaced] = ids;
+  ask('rename', { evidenceId: renamed, newName: 'second' });
+  for (const evidenceId of [removed, replaced]) ask('remove', { evidenceId });
+  addFile('replaced.txt');
+  writeFileSync(join(evidenceRoot, 'C1/replaced.txt'), 'another text');
+  rmSync(join(evidenceRoot, 'C1/lost.txt'));
+
+  const copy = openSqliteDatabase(dbPath, { readonly: true });
+  const source = { db: copy, dbPath, key: null, staging: vacated, dataDir, evidenceRoot, vacated };
+  const { files, stopping = [] } = await evidencePart.list(source);
+  copy.close();
+  assert.deepEqual(
+    files.map(({ path, sizeBytes }) => [path, sizeBytes]),
+    names.slice(0, -1).map((name) => [`evidence/C1/${name}.txt`, `C1/${name}.txt`.length]),
+  );
+  assert.deepEqual(
+    stopping.map(({ label }) => label),
+    ['EV-5: lost.txt'],
   );
 });
 

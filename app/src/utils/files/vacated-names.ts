@@ -8,6 +8,7 @@ import { appendFileSync, linkSync, lstatSync, readdirSync, readFileSync } from '
 import { dirname, join, resolve } from 'node:path';
 import { probeProcess } from '../process-identity.ts';
 import { logFor } from '../rolling-log.ts';
+import { hashFilePath } from './hash-file-path.ts';
 import { isInside, targetPathKey } from './paths.ts';
 import { renamePathSync } from './rename-remove.ts';
 import { isNameTaken } from './set-aside.ts';
@@ -78,6 +79,12 @@ export function findVacated(folder: string, path: string): string[] {
     for (const newName of newNames) names.add(newName);
   }
   return [...found].filter(isNameTaken);
+}
+
+/** Finds the file with these bytes among those that have lost this name since the backup with this folder began. */
+export function findLeft(folder: string | null, path: string, sha256: string | null): string | undefined {
+  if (!folder || !sha256) return undefined;
+  return findVacated(folder, path).find((left) => hashFilePath(left) === sha256);
 }
 
 /** Any user can write such a note, and Windows signs in to the server that a path names. So no other path is looked at. */

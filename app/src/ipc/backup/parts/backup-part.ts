@@ -12,6 +12,8 @@ export interface BackupSource extends WorkspaceRoots {
   readonly key: string | null;
   /** Private, and removed with the backup: for files that a part has to write itself. */
   readonly staging: string;
+  /** Where colleagues leave the files that they rename and remove meanwhile (`findLeft`). Null if nothing is packed. */
+  readonly vacated: string | null;
 }
 
 export interface BackupContribution {

@@ -9,6 +9,7 @@ import {
 } from '../../../db/backup/readiness/inventory.ts';
 import { findLostOriginal } from '../../../db/backup/rebuild/restored-originals.ts';
 import { BLOCKER_TEXTS, type StoppingFile } from '../../../shared/backup/readiness.ts';
+import { findLeft } from '../../../utils/files/index.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { managedCaseSegment, toStorableName } from '../../../utils/storage/managed-names.ts';
 import { createArchiveNames } from './archive-names.ts';
@@ -22,9 +23,9 @@ export const evidencePart: BackupPart = {
   folder: 'evidence',
   install: { to: ({ evidenceRoot }) => evidenceRoot, label: 'Restored evidence' },
 
-  async list({ db, dataDir, evidenceRoot }) {
+  async list({ db, dataDir, evidenceRoot, vacated }) {
     const request = { db, evidenceRoot, dataRoot: dataDir, provesSizes: true };
-    const { items } = collectBackupEvidenceInventory(request);
+    const items = collectBackupEvidenceInventory(request).items.map((item) => withLeftFile(item, vacated));
     const blocked = listBackupBlockers(items);
     // For support, which knows these codes and messages.
     for (const { itemId, blocker } of blocked)
@@ -33,12 +34,12 @@ export const evidencePart: BackupPart = {
     const reserve = createArchiveNames();
     const ready = items.filter(({ blocker }) => !blocker);
     const files = ready.map((item) => {
-      const { filePath: source, caseNo, label, backupName } = item;
+      const { filePath: source, caseNo, label, backupName, leftAt = source } = item;
       return {
         path: reserve(folderOf(item), toStorableName(backupName ?? basename(source), 'file')),
         source,
         // A file deleted just now is refused when it is packed.
-        sizeBytes: statSync(source, { throwIfNoEntry: false })?.size ?? 0,
+        sizeBytes: statSync(leftAt, { throwIfNoEntry: false })?.size ?? 0,
         sha256: item.baseline.hash,
         changed: BLOCKER_TEXTS.changed_file,
         unreadable: BLOCKER_TEXTS.unreadable_file,
@@ -56,6 +57,15 @@ export const evidencePart: BackupPart = {
     if (lost) throw new Error(`The backup lacks the original of ${lost}. No live data was changed.`);
   },
 };
+
+/** `leftAt`: where the file lies that a colleague has renamed or removed since the database was copied. */
+type ListedItem = BackupEvidenceItem & { readonly leftAt?: string };
+
+function withLeftFile(item: BackupEvidenceItem, vacated: string | null): ListedItem {
+  const mayBeLeft = item.blocker?.reason === 'missing_file' || item.blocker?.reason === 'changed_file';
+  const leftAt = mayBeLeft && findLeft(vacated, item.filePath, item.baseline.hash);
+  return leftAt ? { ...item, blocker: null, leftAt } : item;
+}
 
 const describeBlocked = (item: BackupEvidenceItem): StoppingFile => {
   const { caseNo, label, blocker } = item;

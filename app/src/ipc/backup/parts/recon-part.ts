@@ -6,7 +6,14 @@ import { BLOCKER_TEXTS, type StoppingFile } from '../../../shared/backup/readine
 import { normalizeSha256 } from '../../../shared/values/hash.ts';
 import { readRecord } from '../../../shared/values/read.ts';
 import { isoNow } from '../../../shared/values/time.ts';
-import { type FileToPack, hashFilePath, isInside, targetPathKey } from '../../../utils/files/index.ts';
+import {
+  type FileToPack,
+  findLeft,
+  hashFilePath,
+  isInside,
+  isNameTaken,
+  targetPathKey,
+} from '../../../utils/files/index.ts';
 import { isManagedReconFile } from '../../../utils/storage/managed-evidence-ownership.ts';
 import {
   buildManagedReconCaseDirectory,
@@ -32,8 +39,8 @@ const FIRST_FORMAT = 3;
 export const reconPart: BackupPart = {
   folder: RECON_BACKUP_DIR,
 
-  async list({ db, staging, ...roots }) {
-    const { assets, stopping } = findAssets(listReconAssetRows(db), roots);
+  async list({ db, staging, vacated, ...roots }) {
+    const { assets, stopping } = findAssets(listReconAssetRows(db), roots, vacated);
     const files = new Map<string, FileToPack>();
     for (const { row, file, sha256, assetPath } of assets) {
       const known = files.get(assetPath);
@@ -128,11 +135,11 @@ interface Asset {
   readonly hashOrigin: ReconBackupRecord['hashOrigin'];
 }
 
-function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots) {
+function findAssets(rows: readonly ReconAssetRow[], roots: WorkspaceRoots, vacated: string | null) {
   const stopping: StoppingFile[] = [];
   const assets: Asset[] = [];
   for (const row of rows) {
-    const found = findAsset(row, roots);
+    const found = findAsset(row, roots, vacated);
     if (typeof found !== 'string') {
       assets.push(found);
       continue;
@@ -154,7 +161,7 @@ const describe = (row: ReconAssetRow): Omit<StoppingFile, 'problem'> => {
 };
 
 /** Returns the reason why the row's file can't be backed up, if there is one. */
-function findAsset(row: ReconAssetRow, roots: WorkspaceRoots): Asset | string {
+function findAsset(row: ReconAssetRow, roots: WorkspaceRoots, vacated: string | null): Asset | string {
   const recorded = normalizeSha256(row.fileHash);
   const candidates = candidatesFor(row, recorded, roots).filter(
     (file) => recorded || isManagedReconFile(file, { ...roots, caseId: row.caseId }),
@@ -165,14 +172,16 @@ function findAsset(row: ReconAssetRow, roots: WorkspaceRoots): Asset | string {
   const faults: string[] = [];
   const files = candidates.filter((file) => {
     const fault = faultOf(file, row.fileSize);
-    if (fault) faults.push(fault);
-    return !fault;
+    if (!fault || findLeft(vacated, file, recorded)) return true;
+    faults.push(fault);
+    return false;
   });
   const [first] = files;
   if (!first) return faults[0] ?? BLOCKER_TEXTS.missing_file;
   if (!recorded && row.fileHash.trim()) return BLOCKER_TEXTS.invalid_baseline;
   // A single file is proven as it is packed; of several, the one with the recorded bytes is taken.
-  const file = (files.length > 1 && files.find((one) => hashFilePath(one) === recorded)) || first;
+  const file =
+    (files.length > 1 && files.find((one) => isNameTaken(one) && hashFilePath(one) === recorded)) || first;
   const sha256 = recorded ?? hashFilePath(file);
   const assetPath = `assets/${sha256}${safeAssetExtension(file)}`;
   return { row, file, sha256, assetPath, hashOrigin: recorded ? 'stored' : 'backup-capture' };
