@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
@@ -9,6 +9,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { readRecord } from '../../app/src/shared/values/read.ts';
 import { ADMIN as ANN, askHost, askOne, setUp } from '../access/ask-host.ts';
 import { openApp, settled } from '../open-app.ts';
+import { findFlaws } from '../page/find-flaws.ts';
 import { ADMIN, openSignedIn, signOut } from '../signed-in.ts';
 
 declare const qelApi: QelApi;
@@ -37,6 +38,40 @@ async function enterPassphrase(page: Page, passphrase: string): Promise<void> {
   await page.keyboard.press('Enter');
   await settled(page);
 }
+
+test('whoever signs in without the encrypted database reads that it is missing, and begins no other by a slip', async (t) => {
+  const { page, workspace } = await openSignedIn(t);
+  const dbPath = join(workspace, 'qel-data', 'qel.sqlite');
+  const titles = () => page.evaluate(async () => (await qelApi.casesList()).map(({ title }) => title));
+  const screenTitle = (title: string) => page.waitForSelector(`#auth-dbunlock-title ::-p-text(${title})`);
+  await page.evaluate(() => qelApi.caseCreate({ caseNo: 'C-1', title: 'Stolen boat' }));
+  await page.evaluate((text) => qelApi.dbEnableEncryption(text), PASSPHRASE);
+
+  await signOut(page);
+  renameSync(dbPath, `${dbPath}.moved`);
+  await typeSignIn(page);
+  await screenTitle('Case Database Missing');
+  assert.deepEqual(await findFlaws(page), []);
+  renameSync(`${dbPath}.moved`, dbPath);
+  await page.type('#auth-dbunlock-confirm', 'corect horse battery');
+  await enterPassphrase(page, 'corect horse battery');
+  await screenTitle('Unlock Case Database');
+  await enterPassphrase(page, PASSPHRASE);
+  await page.waitForSelector('#view-dashboard.active');
+  assert.deepEqual(await titles(), ['Stolen boat']);
+
+  await signOut(page);
+  rmSync(dbPath);
+  await typeSignIn(page);
+  await screenTitle('Case Database Missing');
+  await enterPassphrase(page, PASSPHRASE);
+  const error = await page.waitForSelector('#auth-error', { visible: true });
+  assert.equal(await error?.evaluate((shown) => shown.textContent), 'Database passphrases do not match.');
+  await page.type('#auth-dbunlock-confirm', PASSPHRASE);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#view-dashboard.active');
+  assert.deepEqual(await titles(), []);
+});
 
 test('an administrator encrypts the case database, unlocks it after a sign-in, decrypts it and resets it', async (t) => {
   const { page, workspace, local, output } = await openSignedIn(t);

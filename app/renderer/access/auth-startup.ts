@@ -57,6 +57,7 @@ export function createAuthStartup(needs: StartupNeeds) {
 
     /** Returns whether the passphrase that this device remembers has opened the database. */
     async function autoUnlock(): Promise<boolean> {
+      if (state.dbEncryption?.isDatabaseMissing) return false;
       const asked = api.dbAutoUnlockEncryption().catch((): DbAutoUnlockResult | null => null);
       const answer = await answerOf(asked);
       const isRefused =

@@ -14,7 +14,7 @@ interface Needs
     Pick<SessionLife, 'returnToSignIn'>,
     Pick<AuthStartup, 'continueIntoAppAfterAuth'> {}
 
-/** What the screen asks for: the database's passphrase, or one for the database that takes a damaged one's place. */
+/** What the screen asks for: the database's passphrase, or one for the database that takes a damaged or missing one's place. */
 const TEXTS = {
   unlock: {
     title: 'Unlock Case Database',
@@ -30,17 +30,31 @@ const TEXTS = {
     autocomplete: 'new-password',
     button: 'Prepare Encrypted Workspace',
   },
+  replace: {
+    title: 'Case Database Missing',
+    label: 'New Database Passphrase',
+    placeholder: 'Enter a passphrase for a new, empty database',
+    autocomplete: 'new-password',
+    button: 'Begin With an Empty Database',
+  },
 } as const;
+type Mode = keyof typeof TEXTS;
+
+const DATABASE_MISSING =
+  'The case database is not in the workspace any more. If it was moved, or lies on a drive that is away, put it back and sign in again: then nothing is lost.';
 
 export function showUnlockScreen(
   status: CaseDbEncryptionStatus | null,
   { recovery, error }: LockedDatabase,
 ): void {
-  const mode = recovery?.passphraseMode === 'create' ? 'create' : 'unlock';
+  const isMissing = recovery === null && status?.isDatabaseMissing === true;
+  const mode = modeFor(recovery, isMissing);
   const texts = TEXTS[mode];
   const isRemembered = status?.deviceRemember.remembered === true;
-  el('auth-dbunlock-title').textContent = texts.title;
-  el('auth-dbunlock-reason').textContent = reasonFor(mode, recovery !== null, isRemembered);
+  el('auth-dbunlock-title').textContent = isMissing ? TEXTS.replace.title : texts.title;
+  el('auth-dbunlock-reason').textContent = isMissing
+    ? reasonOfLoss(mode)
+    : reasonFor(mode, recovery !== null, isRemembered);
   el('auth-dbunlock-pass-label').textContent = texts.label;
   el('auth-dbunlock-btn').textContent = texts.button;
   const field = el<HTMLInputElement>('auth-dbunlock-pass');
@@ -61,7 +75,18 @@ export function showUnlockScreen(
   if (error) showError(error);
 }
 
-function reasonFor(mode: keyof typeof TEXTS, isRecovery: boolean, isRemembered: boolean): string {
+/** Only an administrator can restore a backup, for which the workspace needs a database. */
+function modeFor(recovery: LockedDatabase['recovery'], isMissing: boolean): Mode {
+  if (isMissing && currentRole() === 'admin') return 'replace';
+  return recovery?.passphraseMode === 'create' ? 'create' : 'unlock';
+}
+
+const reasonOfLoss = (mode: Mode): string =>
+  mode === 'replace'
+    ? `${DATABASE_MISSING} Otherwise choose a passphrase for a new, empty database, and then restore a backup in the Database settings.`
+    : `${DATABASE_MISSING} Otherwise an administrator can restore a backup.`;
+
+function reasonFor(mode: Mode, isRecovery: boolean, isRemembered: boolean): string {
   if (mode === 'create') {
     return 'QEL preserved the corrupt encrypted database under its existing protection. Enter a database passphrase to secure the new workspace before administrator acknowledgement.';
   }
@@ -111,9 +136,18 @@ export function initUnlockScreen(needs: Needs): void {
     const passphrase = readPassphrase();
     if (!passphrase) return;
     const isSameSession = followSession();
-    const answer = await api.dbUnlockEncryption(passphrase);
+    const isNew = !el('auth-dbunlock-confirm-field').hidden;
+    const answer = await api.dbUnlockEncryption(passphrase, isNew);
     if (!isSameSession()) return;
-    if (!answer.ok) return showError(answer.error, 'auth-dbunlock-pass');
+    if (!answer.ok) {
+      const now = await api.dbEncryptionStatus();
+      if (!isSameSession()) return;
+      if (now.isDatabaseMissing === isNew) return showError(answer.error, 'auth-dbunlock-pass');
+      // The database has been lost, or put back, since the screen was shown.
+      emptyFields('auth-dbunlock-pass', 'auth-dbunlock-confirm');
+      await continueIntoAppAfterAuth(answer.error);
+      return;
+    }
 
     const { checked, disabled } = el<HTMLInputElement>('auth-dbunlock-remember');
     const isRemembering = checked && !disabled;

@@ -105,12 +105,18 @@ test('a passphrase that was verified after its user had signed out is forgotten'
 
 test('an administrator opens a workspace whose encrypted database is gone, to restore a backup', async () => {
   const { ask, caseDb } = openHandlers();
-  await ask('enableEncryption', { passphrase: PASSPHRASE });
+  await ask('enableEncryption', { passphrase: PASSPHRASE, rememberOnDevice: true });
   await ask('lockEncryptionSession');
   rmSync(caseDb.dbPath);
-  const unlock = (role: string) => ask('unlockEncryption', { passphrase: PASSPHRASE }, role);
-  assert.match((await unlock('investigator')).error, /^The case database is missing\. /);
-  assert.deepEqual(await unlock('admin'), { ok: true, recoveryPrepared: true });
+  const unlock = (role: string, isNew: boolean) =>
+    ask('unlockEncryption', { passphrase: PASSPHRASE, isNew }, role);
+  const missing = /^The case database is missing\. /;
+  assert.match((await unlock('investigator', true)).error, missing);
+  // Neither a habit nor the device begins an empty database: the missing one may only have been moved.
+  assert.match((await unlock('admin', false)).error, missing);
+  assert.match((await ask('autoUnlockEncryption', {}, 'admin')).error, missing);
+  await ask('forgetRememberedUnlock');
+  assert.deepEqual(await unlock('admin', true), { ok: true, recoveryPrepared: true });
   assert.deepEqual(caseDb.ensureDb().listCases(), []);
 });
 

@@ -28,9 +28,10 @@ export function registerEncryptionHandlers(context: Needs): void {
   const readPassphrase = (sent: unknown): string => sentText(sent) ?? '';
 
   /** Keeps the passphrase for this run, or for the database that will take a damaged or missing one's place. */
-  async function unlock(call: Call, passphrase: string) {
-    // Only an administrator can restore a backup, and would find the workspace closed without a database.
-    const mayReplace = call.session?.role === 'admin' && isCaseDatabaseMissing({ dataDir, dbPath });
+  async function unlock(call: Call, passphrase: string, { isNew = false } = {}) {
+    // Only an administrator can restore a backup, and would find the workspace closed without a database. What they type
+    // by habit, or what the device remembers, begins no new one: the missing one may only have been moved.
+    const mayReplace = isNew && call.session?.role === 'admin' && isCaseDatabaseMissing({ dataDir, dbPath });
     const tryPassphrase =
       damagedWorkspace.isPending() || mayReplace
         ? prepareRecoveredCaseDatabasePassphrase
@@ -55,8 +56,8 @@ export function registerEncryptionHandlers(context: Needs): void {
       retention: retentionSweep.getStatus(),
     }),
 
-    'db:unlockEncryption': async ({ passphrase }, call) => {
-      const unlocked = await unlock(call, readPassphrase(passphrase));
+    'db:unlockEncryption': async ({ passphrase, isNew }, call) => {
+      const unlocked = await unlock(call, readPassphrase(passphrase), { isNew: isNew === true });
       if (!unlocked.ok) return unlocked;
       const isPrepared = 'recoveryPrepared' in unlocked && unlocked.recoveryPrepared === true;
       return { ok: true, status: getStatus(), ...(isPrepared && { recoveryPrepared: true }) };

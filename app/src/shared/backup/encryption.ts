@@ -27,6 +27,8 @@ export interface CaseDbSecurityConfig {
 }
 
 export interface CaseDbEncryptionStatus extends CaseDbSecurityConfig {
+  /** It is encrypted, and its file is gone: no passphrase can be checked. */
+  readonly isDatabaseMissing: boolean;
   /** Needs no passphrase now. */
   readonly unlocked: boolean;
   readonly runtimeKeyLoaded: boolean;

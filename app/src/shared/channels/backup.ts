@@ -92,7 +92,8 @@ export const backupChannels = {
   dbUnlockEncryption: channel(
     'db:unlockEncryption',
     'viewer',
-    withPassphrase,
+    // `isNew`: the user has read that the database is missing, and has typed the passphrase of a new one twice.
+    (passphrase: string, isNew = false) => ({ passphrase, isNew }),
     answers<Outcome<UnlockedDatabase>>(),
   ),
   dbAutoUnlockEncryption: channel(

@@ -1,5 +1,7 @@
+import { join } from 'node:path';
 import { driverName, supportsEncryption } from '../../../db/sqlite-driver.ts';
 import type { CaseDbEncryptionStatus } from '../../../shared/backup/encryption.ts';
+import { CASE_DB } from '../workspace-folders.ts';
 import {
   type CaseDbSecurityIntent,
   hasCaseDbSecurityIntent,
@@ -7,6 +9,7 @@ import {
   UNREADABLE_ENCRYPTION_RECOVERY_WARNING,
 } from './change-journal.ts';
 import { getCaseDbDeviceUnlockStatus } from './device-unlock.ts';
+import { isCaseDatabaseMissing } from './managed-database.ts';
 import { getRuntimeCaseDbPassphrase } from './runtime-passphrase.ts';
 import { readCaseDbSecurityConfig } from './security-config.ts';
 
@@ -35,6 +38,7 @@ export function getCaseDbEncryptionStatus(dataDir: string): CaseDbEncryptionStat
   const recoveryUnreadable = !intent && hasCaseDbSecurityIntent(dataDir);
   return {
     ...config,
+    isDatabaseMissing: isCaseDatabaseMissing({ dataDir, dbPath: join(dataDir, CASE_DB) }),
     unlocked: !config.enabled || runtimeKeyLoaded,
     runtimeKeyLoaded,
     driver: driverName,
