@@ -64,6 +64,9 @@ async function* withoutOutputOfPassing(events) {
   }
 }
 
+// Texts with times are then the same on every computer. A test about time zones sets its own.
+process.env.TZ = 'UTC';
+
 const events = run({
   files: bundles.toSorted((one, other) => expectedDuration(other) - expectedDuration(one)),
   // A browser test keeps about one and a half cores busy.

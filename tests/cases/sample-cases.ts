@@ -24,7 +24,11 @@ export async function addSampleCases(page: Page): Promise<SampleCases> {
 
 /** Runs in the page, so it can use nothing else from this file. */
 async function makeCases(): Promise<SampleCases> {
-  const daysFromNow = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10);
+  const daysFromNow = (days: number) => {
+    const date = new Date();
+    date.setDate(date.getDate() + days);
+    return date.toLocaleDateString('sv'); // "2026-03-05"
+  };
 
   const { caseId: burglary } = await qelApi.caseCreate({
     autoCaseNumber: true,

@@ -64,9 +64,9 @@ test('a case page saves what its user asks for, and says what is not saved', asy
     assert.deepEqual([after.case.reportedAt.slice(0, 4), after.logs.length], ['2024', logs.length + 1]);
     await page.focus('#case-reported-time');
     await page.focus('#case-reported-date');
-    await press('ArrowRight', 'ArrowRight', '2', '6', 'Tab');
+    await press('ArrowRight', 'ArrowRight', '2', '8', 'Tab');
     const later = await stored(burglary);
-    assert.deepEqual([later.case.reportedAt.slice(0, 4), later.logs.length], ['2026', logs.length + 2]);
+    assert.deepEqual([later.case.reportedAt.slice(0, 4), later.logs.length], ['2028', logs.length + 2]);
   });
 
   await t.test('a refused change of a reference keeps nobody in the case', async () => {

@@ -47,7 +47,7 @@ test('the System Logs', async (t) => {
 
   await t.test('what has happened since is there when the view is opened again', async () => {
     await press('#nav-dashboard');
-    storeLogs(workspace, [{ ts: daysAgo(0), message: 'Purge switched on' }]);
+    storeLogs(workspace, [{ message: 'Purge switched on' }]);
     await press('#nav-syslogs');
     assert.equal((await texts('.sl-message'))[0], 'Purge switched on');
   });

@@ -101,7 +101,9 @@ test('the Workstream view', async (t) => {
     'an added task comes into view behind many older ones, which are drawn as they scroll',
     async () => {
       const old = Array(120).fill(`(${burglary}, 'Old', '2020-01-01')`);
-      sql(`INSERT INTO tasks (case_id, title, created_at) VALUES ${old}`);
+      // The page dates an added task, and its clock is behind the host's.
+      sql(`UPDATE tasks SET created_at = '2020-01-01';
+        INSERT INTO tasks (case_id, title, created_at) VALUES ${old}`);
       await press('#nav-tasks');
       await page.focus('#task-compose-title');
       await page.keyboard.type('Call the lab');

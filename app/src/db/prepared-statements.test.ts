@@ -1,17 +1,11 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
+import { localDateOf, startOfLocalDate } from '../shared/values/local-date.ts';
 import type { Statements } from './prepared-statements.ts';
 import { openTestDatabase } from './test-database.ts';
 
-const DAY = 24 * 60 * 60 * 1000;
-
 /** A calendar date of this machine, some days from today. */
-function localDate(days: number): string {
-  const date = new Date(Date.now() + days * DAY);
-  return [date.getFullYear(), date.getMonth() + 1, date.getDate()]
-    .map((part) => String(part).padStart(2, '0'))
-    .join('-');
-}
+const localDate = (days: number): string => localDateOf(startOfLocalDate(localDateOf(new Date()), days));
 
 /** A row as the values of an update that gives nothing. */
 const nothingOf = <Row extends object>(row: Row) =>
