@@ -132,7 +132,8 @@ async function createAmendment({ record }: Sheet): Promise<void> {
 }
 
 function attachWetCopy({ record }: Sheet): Promise<boolean> {
-  const signedAt = toOffsetIso(formatLocalDateTimeInput(new Date()));
+  const now = new Date();
+  const signedAt = toOffsetIso(formatLocalDateTimeInput(now), now);
   return addRevision(() => context.api.statementAttachWetSignedCopy(record.id, signedAt));
 }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { collectTakenAt } from './taken-at.ts';
+import { collectTakenAt, toOffsetIso } from './taken-at.ts';
 
 test('the time of a statement gets the local offset only when its digits change', (t) => {
   const { TZ } = process.env;
@@ -22,4 +22,7 @@ test('the time of a statement gets the local offset only when its digits change'
     process.env.TZ = zone;
     assert.equal(collectTakenAt(date, time, stored), expected);
   }
+  process.env.TZ = 'Europe/Berlin';
+  const secondPass = new Date('2024-10-27T01:10:00Z'); // Clocks have shown 02:10 an hour earlier, too.
+  assert.equal(toOffsetIso('2024-10-27T02:10', secondPass), '2024-10-27T02:10:00+01:00');
 });

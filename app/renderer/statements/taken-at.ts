@@ -1,8 +1,11 @@
-import { QelTimeFormat } from '../../src/shared/time-format.ts';
+import { QelTimeFormat, type TimeValue } from '../../src/shared/time-format.ts';
 
-/** Adds seconds and this computer's UTC offset at that time: "2024-05-02T14:30" gives "2024-05-02T14:30:00+02:00". */
-export const toOffsetIso = (local: string): string =>
-  `${local}:00${QelTimeFormat.formatUtcOffset(local).slice('UTC'.length) || '+00:00'}`;
+/**
+ * Adds seconds and this computer's UTC offset at that time: "2024-05-02T14:30" gives "2024-05-02T14:30:00+02:00". Where the
+ * instant is known, it tells which of two it is that clocks show as the same time.
+ */
+export const toOffsetIso = (local: string, instant: TimeValue = local): string =>
+  `${local}:00${QelTimeFormat.formatUtcOffset(instant).slice('UTC'.length) || '+00:00'}`;
 
 /** The stored wall-clock digits, never converted to the viewer's time zone. */
 export function splitLocalInputValue(stored: string): { readonly date: string; readonly time: string } {

@@ -1,16 +1,16 @@
 import assert from 'node:assert/strict';
 import { afterEach, describe, test } from 'node:test';
-import { QelTimeFormat } from './time-format.ts';
+import { lastMomentOf, QelTimeFormat } from './time-format.ts';
 
 const STORED = '2026-01-05T13:03:09.000Z';
 
-describe('a time as people read it', () => {
-  const ownZone = process.env.TZ;
-  afterEach(() => {
-    if (ownZone === undefined) delete process.env.TZ;
-    else process.env.TZ = ownZone;
-  });
+const ownZone = process.env.TZ;
+afterEach(() => {
+  if (ownZone === undefined) delete process.env.TZ;
+  else process.env.TZ = ownZone;
+});
 
+describe('a time as people read it', () => {
   const zones: [zone: string, value: string, shown: string][] = [
     ['Europe/Berlin', STORED, 'Jan 05, 2026, 14:03:09 UTC+01:00'],
     ['Europe/Berlin', '2026-07-05T13:03:09.000Z', 'Jul 05, 2026, 15:03:09 UTC+02:00'],
@@ -32,6 +32,7 @@ describe('a time as people read it', () => {
       ]) {
         const text = QelTimeFormat.formatLocalDateTimeWithOffset(typed, { includeSeconds: true });
         assert.equal(text.slice('Mar 29, 2026, '.length), printed);
+        assert.match(QelTimeFormat.formatLocalDateTime(typed), /^Mar \d\d, 2026, 02:30$/);
       }
     });
   }
@@ -102,6 +103,7 @@ describe('the time of an incident', () => {
   });
 
   test('ends no earlier than it starts', () => {
+    process.env.TZ = 'Europe/Berlin';
     const start = '2026-01-05T10:00Z';
     const rows: [start: string, end: string, field: string][] = [
       [start, '2026-01-05T09:59Z', 'end'],
@@ -109,10 +111,29 @@ describe('the time of an incident', () => {
       [start, '', ''],
       ['yesterday', 'today', 'start'],
       [start, 'today', 'end'],
+      // In the night in which clocks are put back from 03:00 to 02:00, and in which they skip that hour.
+      ['2026-10-25T02:50:00', '2026-10-25T02:10:00', ''],
+      ['2026-10-25T02:50:00', '2026-10-25T01:59:00', 'end'],
+      ['2026-10-25T00:50:00Z', '2026-10-25T00:10:00Z', 'end'],
+      ['2026-10-26T02:50:00', '2026-10-26T02:10:00', 'end'],
+      ['2026-03-29T02:50:00', '2026-03-29T03:10:00', ''],
     ];
     for (const [from, to, field] of rows) {
       const judged = QelTimeFormat.validateIncidentChronology(from, to);
       assert.deepEqual([judged.valid, judged.field], [field === '', field], `${from} to ${to}`);
     }
   });
+});
+
+test('the last moment of a time that clocks show twice', () => {
+  for (const [zone, time, last] of [
+    ['Europe/Berlin', '2026-10-25T00:10:00Z', '2026-10-25T01:10:00Z'],
+    ['Europe/Berlin', '2026-10-25T01:10:00Z', '2026-10-25T01:10:00Z'],
+    ['Europe/Berlin', '2026-10-24T23:59:00Z', '2026-10-24T23:59:00Z'],
+    ['Europe/Berlin', '2026-03-29T00:59:00Z', '2026-03-29T00:59:00Z'],
+    ['Australia/Lord_Howe', '2026-04-04T14:45:00Z', '2026-04-04T15:15:00Z'], // By half an hour.
+  ] as const) {
+    process.env.TZ = zone;
+    assert.equal(lastMomentOf(Date.parse(time)), Date.parse(last), `${time} in ${zone}`);
+  }
 });

@@ -30,6 +30,8 @@ export const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', '
 /** Typed to the minute, it is stored with the seconds 00, which would claim more than is known. */
 const TYPED_TIME = /^(\d{4}-\d{2}-\d{2})(?:T(\d{2}:\d{2})(?::00(?:\.0+)?|(:\d{2})(?:\.\d+)?)?)?$/;
 
+const TIME_WITHOUT_ZONE = /^\d{4}-\d{2}-\d{2}T((?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d)?)(?:\.\d+)?$/;
+
 const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
 /** JavaScript would read 30 February as 2 March, and a text like "Room 5" as a day in May. */
@@ -45,20 +47,31 @@ function instantOf(value: TimeValue): Date | null {
   return Number.isNaN(instant.getTime()) ? null : instant;
 }
 
-function format(value: TimeValue, options: TimeFormatOptions, write: (instant: Date) => string): string {
+/**
+ * The digits "02:30:00" of a text without a zone. They were typed, and stay: JavaScript would read a time that clocks skip
+ * in spring as an hour later.
+ */
+export function typedTimeOf(value: TimeValue): string | undefined {
+  const [, time] = (typeof value === 'string' && TIME_WITHOUT_ZONE.exec(value)) || [];
+  return time?.padEnd(8, ':00');
+}
+
+function format(
+  value: TimeValue,
+  options: TimeFormatOptions,
+  write: (instant: Date, time: string) => string,
+): string {
   const instant = instantOf(value);
-  return instant ? write(instant) : (options.fallback ?? String(value ?? '-'));
+  if (!instant) return options.fallback ?? String(value ?? '-');
+  const time = typedTimeOf(value) ?? timeOf(instant);
+  return write(instant, time.slice(0, options.includeSeconds ? 8 : 5));
 }
 
-function timeText(instant: Date, { includeSeconds }: TimeFormatOptions): string {
-  const parts = [instant.getHours(), instant.getMinutes(), ...(includeSeconds ? [instant.getSeconds()] : [])];
-  return parts.map(twoDigits).join(':');
-}
+const timeOf = (instant: Date): string =>
+  [instant.getHours(), instant.getMinutes(), instant.getSeconds()].map(twoDigits).join(':');
 
-function dateTimeText(instant: Date, options: TimeFormatOptions): string {
-  const date = `${MONTHS[instant.getMonth()]} ${twoDigits(instant.getDate())}, ${instant.getFullYear()}`;
-  return options.includeTime === false ? date : `${date}, ${timeText(instant, options)}`;
-}
+const dateText = (instant: Date): string =>
+  `${MONTHS[instant.getMonth()]} ${twoDigits(instant.getDate())}, ${instant.getFullYear()}`;
 
 function offsetText(instant: Date): string {
   const minutesEast = -instant.getTimezoneOffset();
@@ -69,10 +82,12 @@ function offsetText(instant: Date): string {
 }
 
 const formatLocalTime = (value: TimeValue, options: TimeFormatOptions = {}): string =>
-  format(value, options, (instant) => timeText(instant, options));
+  format(value, options, (_instant, time) => time);
 
 const formatLocalDateTime = (value: TimeValue, options: TimeFormatOptions = {}): string =>
-  format(value, options, (instant) => dateTimeText(instant, options));
+  format(value, options, (instant, time) =>
+    options.includeTime === false ? dateText(instant) : `${dateText(instant)}, ${time}`,
+  );
 
 const formatUtcOffset = (value: TimeValue, options: TimeFormatOptions = {}): string =>
   format(value, options, offsetText);
@@ -84,8 +99,8 @@ const formatUtcOffset = (value: TimeValue, options: TimeFormatOptions = {}): str
 function formatLocalDateTimeWithOffset(value: TimeValue, options: TimeFormatOptions = {}): string {
   const [, date, time, seconds = ''] = TYPED_TIME.exec(String(value)) ?? [];
   return format(value, options, (instant) => {
-    if (!date) return `${dateTimeText(instant, options)} ${offsetText(instant)}`;
-    const day = dateTimeText(new Date(`${date}T00:00`), { includeTime: false });
+    if (!date) return `${formatLocalDateTime(instant, options)} ${offsetText(instant)}`;
+    const day = dateText(new Date(`${date}T00:00`));
     return time ? `${day}, ${time}${options.includeSeconds ? seconds : ''}` : day;
   });
 }
@@ -126,13 +141,30 @@ function parseIncidentTimestamp(value: unknown): IncidentTimestamp {
   return { valid: instant !== null, value: text, timestamp: instant?.getTime() ?? null };
 }
 
+/**
+ * The last moment at which clocks show the same time as at this one. When they are put back, they show an hour twice, and
+ * JavaScript reads its times as the first.
+ */
+export function lastMomentOf(time: number): number {
+  const offsetAt = (moment: number) => new Date(moment).getTimezoneOffset() * 60_000;
+  const later = time + offsetAt(time + 86_400_000) - offsetAt(time);
+  return later > time && later - offsetAt(later) === time - offsetAt(time) ? later : time;
+}
+
+/** Typed times may look reversed where the clocks were changed between them. */
+function isReversed(start: IncidentTimestamp, end: IncidentTimestamp): boolean {
+  if (start.timestamp === null || end.timestamp === null || end.timestamp >= start.timestamp) return false;
+  const areTyped = [start, end].every(({ value }) => typedTimeOf(value));
+  return !areTyped || (end.value < start.value && lastMomentOf(end.timestamp) < start.timestamp);
+}
+
 function validateIncidentChronology(startValue: unknown, endValue: unknown): IncidentChronology {
   const refuse = (field: 'start' | 'end', error: string) => ({ valid: false, field, error });
   const start = parseIncidentTimestamp(startValue);
   const end = parseIncidentTimestamp(endValue);
   if (!start.valid) return refuse('start', 'Incident start date and time is invalid.');
   if (!end.valid) return refuse('end', 'Incident end date and time is invalid.');
-  if (start.timestamp !== null && end.timestamp !== null && end.timestamp < start.timestamp) {
+  if (isReversed(start, end)) {
     return refuse('end', 'Incident end must be the same as or later than incident start.');
   }
   return { valid: true, field: '', error: '' };

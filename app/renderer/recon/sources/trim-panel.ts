@@ -1,5 +1,6 @@
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
+import { lastMomentOf } from '../../../src/shared/time-format.ts';
 import { formatLocalDateTimeInput } from '../../../src/shared/values/local-date.ts';
 import { el, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
@@ -29,10 +30,10 @@ export const qelReconTrim = Object.freeze({
   },
 });
 
-/** Null for an empty field, which removes the bound. */
-function instantOf({ value }: HTMLInputElement): string | null {
+/** Null for an empty field, which removes the bound. Of an hour that clocks repeat, both are in the window. */
+function instantOf({ name, value }: HTMLInputElement): string | null {
   const time = timeOf(value);
-  return time === null ? null : new Date(time).toISOString();
+  return time === null ? null : new Date(name === 'end' ? lastMomentOf(time) : time).toISOString();
 }
 
 function draw(): void {

@@ -101,17 +101,19 @@ test('a file keeps the date, time and description that stand in its name', () =>
   }
 });
 
-test('an event without a time of day keeps its day west of Greenwich', (t) => {
+test('an event keeps the day and the time that were typed', (t) => {
   const { TZ } = process.env;
   t.after(() => {
     if (TZ === undefined) delete process.env.TZ;
     else process.env.TZ = TZ;
   });
   process.env.TZ = 'America/New_York';
-  assert.equal(
-    propose({ useFormDesc: false, eventAt: '2025-12-21' }),
-    'HO_C-1_20251221_0000_clip_IMG_LOW.mp4',
-  );
+  for (const [eventAt, named] of [
+    ['2025-12-21', '20251221_0000'],
+    ['2026-03-08T02:30', '20260308_0230'], // Clocks skip this hour.
+  ] as const) {
+    assert.equal(propose({ useFormDesc: false, eventAt }), `HO_C-1_${named}_clip_IMG_LOW.mp4`);
+  }
 });
 
 test('a date token is the local day; an unreadable date gives today', (t) => {

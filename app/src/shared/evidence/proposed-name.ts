@@ -1,7 +1,7 @@
 /** The names that the page proposes for files already in a case. The host has the last word when it renames. */
 import type { EvidenceItem } from '../cases/evidence-item.ts';
 import { type FileNamingSettings, normalizeFileNamingSettings } from '../settings/file-naming.ts';
-import { QelTimeFormat } from '../time-format.ts';
+import { QelTimeFormat, typedTimeOf } from '../time-format.ts';
 import { localDateOf, startOfLocalDate } from '../values/local-date.ts';
 import { readRecord, readText } from '../values/read.ts';
 import {
@@ -85,7 +85,8 @@ export function deriveEvidenceDateTime({ eventAt, createdAt }: NamedEvidence) {
   const stored = eventAt || createdAt || '';
   const day = QelTimeFormat.normalizeDateOnly(stored);
   const time = day ? startOfLocalDate(day) : new Date(Date.parse(stored) || Date.now());
-  return { date: localDateOf(time), time: formatTimeToken(time) };
+  const typed = typedTimeOf(stored)?.slice(0, 5).replace(':', '');
+  return { date: localDateOf(time), time: typed ?? formatTimeToken(time) };
 }
 
 /** The form's date and time as an item keeps them: without a zone, so that they are the same on every computer. */

@@ -66,5 +66,7 @@ test('date fields get local time, without its seconds', () => {
   const time = new Date(2024, 2, 5, 9, 7, 59);
   assert.equal(formatLocalDateInput(time), '2024-03-05');
   assert.equal(formatLocalDateTimeInput(time.toISOString()), '2024-03-05T09:07');
+  process.env.TZ = 'Europe/Berlin'; // Where clocks skip this hour.
+  assert.equal(formatLocalDateTimeInput('2024-03-31T02:30'), '2024-03-31T02:30');
   assert.equal(formatLocalDateLabel(time.getTime(), { year: 'numeric' }), '2024');
 });

@@ -1,4 +1,4 @@
-import { QelTimeFormat } from '../time-format.ts';
+import { QelTimeFormat, typedTimeOf } from '../time-format.ts';
 import { readText } from './read.ts';
 
 /** Calendar days as the machine's own time zone counts them. A value that can't be read gives null, '' or false. */
@@ -83,7 +83,9 @@ export function toLocalParts(timestamp: Date | number | string | null | undefine
   const instant = instantOf(timestamp);
   return {
     date: instant ? localDateOf(instant) : '',
-    time: QelTimeFormat.formatLocalTime(instant, { includeSeconds: true, fallback: '' }),
+    time:
+      typedTimeOf(timestamp) ??
+      QelTimeFormat.formatLocalTime(instant, { includeSeconds: true, fallback: '' }),
   };
 }
 
