@@ -12,7 +12,7 @@ declare const qelApi: QelApi;
 
 test('one reads, selects, types and exports while a colleague works in the same case', async (t) => {
   const { page, colleague } = await openForTwo(t, { dialogs: [newFolder('out')] });
-  const { burglary } = await addSampleCases(page);
+  const { burglary, fraud } = await addSampleCases(page);
   await openCase(page, 'Warehouse');
   const text = async (selector: string) => (await textsOf(page, selector)).join('|');
   /** The colleague's changes, of which the page hears at once. */
@@ -162,5 +162,36 @@ test('one reads, selects, types and exports while a colleague works in the same 
     assert.equal(await merge('<p>Two</p>'), '');
     assert.match(await text('#intake-editor'), /Two/);
     assert.match(await text('#intake-editor'), /Mine/);
+  });
+
+  await t.test('a click counts although its row is redrawn before the release', async () => {
+    const pressDuring = async (selector: string, change: () => Promise<unknown>) => {
+      await passTime(page, 15_000);
+      await page.hover(selector);
+      await page.mouse.down();
+      await change();
+      await passTime(page, 60_000); // The page looks at least once a minute.
+      await page.mouse.up();
+      await settled(page);
+    };
+    const people = (await page.evaluate((id) => qelApi.caseGetBundle(id), burglary))?.case.people ?? [];
+    const remove = (place: number) =>
+      colleague.evaluate(
+        (id, person) => qelApi.casePersonRemove(id, person),
+        burglary,
+        people[place]?.id ?? 0,
+      );
+
+    await press(page, '#nav-case');
+    if (await page.$('.right-collapsed')) await page.click('[data-qel-action="toggle-case-right-panel"]');
+    await pressDuring(`#pa-${people[2]?.id}`, () => remove(0));
+    assert.equal(await page.$eval('input#pa-detail-firstName', ({ value }) => value), people[2]?.firstName);
+    await page.keyboard.press('Escape');
+    await pressDuring(`#pa-${people[1]?.id}`, () => remove(1));
+    assert.equal(await page.$('#pa-detail'), null);
+
+    await press(page, '#nav-dashboard');
+    await pressDuring(`#dashboard-cases [data-case-id="${fraud}"]`, () => write('Key'));
+    assert.match(await text('.sidebar-case'), /Invoice fraud/);
   });
 });

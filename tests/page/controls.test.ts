@@ -119,3 +119,71 @@ test('what markup asks for', async (t) => {
     assert.equal(await page.$eval('#bar', (bar) => bar.outerHTML), '<i id="bar" style="width: 30%;"></i>');
   });
 });
+
+test('a click counts for what was pressed, whatever is redrawn before the release', async (t) => {
+  const { page, signInAs } = await openPageModules(t);
+  await signInAs('viewer');
+  await page.evaluate(() => {
+    Object.assign(globalThis, { happened: [] });
+    const tellOf = (action: string) => (control: HTMLElement) =>
+      void happened.push(`${action} ${control.closest<HTMLElement>('[data-case-id]')?.dataset.caseId}`);
+    pageModules.onMarkup('data-qel-action', { open: tellOf('open') });
+    pageModules.onMarkup('data-bridge-action', { remove: tellOf('remove') });
+  });
+  const rowOf = (id: number) => `
+    <div data-case-id="${id}" data-qel-action="open" style="height: 40px">
+      <b>Case</b> <button data-bridge-action="remove">Remove</button>
+    </div>`;
+  const listOf = (...ids: readonly number[]) => ids.map(rowOf).join('');
+  const redraw = (markup: string, delay = 0) =>
+    page.evaluate(
+      (html, frames) => {
+        const list = document.getElementById('fixture') as HTMLElement;
+        list.replaceChildren();
+        const fill = () =>
+          frames-- ? requestAnimationFrame(fill) : list.insertAdjacentHTML('beforeend', html);
+        fill();
+      },
+      markup,
+      delay,
+    );
+  const above = (id: number) =>
+    page.evaluate(
+      (html) => document.getElementById('fixture')?.insertAdjacentHTML('afterbegin', html),
+      rowOf(id),
+    );
+
+  for (const [what, pressed, change, expected] of [
+    ['redrawn in its place', 'b', () => redraw(listOf(1, 2, 3)), ['open 2']],
+    ['redrawn in another place', 'b', () => redraw(listOf(3, 1, 4, 2)), ['open 2']],
+    ['redrawn a frame later', 'b', () => redraw(listOf(2, 1), 1), ['open 2']],
+    ['pushed down by a new row', 'b', () => above(4), ['open 2']],
+    ['a button in its row', 'button', () => redraw(listOf(2, 1, 3)), ['remove 2']],
+    ['removed', 'b', () => redraw(listOf(1, 3, 4)), []],
+    ['a button whose row was removed', 'button', () => redraw(listOf(1, 3, 4)), []],
+    ['the only row, which another one has replaced', 'button', () => redraw(rowOf(3)), []],
+    [
+      'an element that shows another record now',
+      'b',
+      () => page.$eval('[data-case-id="2"]', (row) => row.setAttribute('data-case-id', '5')),
+      [],
+    ],
+    ['behind a dialog', 'b', () => page.$eval('#fixture', (list) => list.toggleAttribute('inert')), []],
+    ['released elsewhere', 'b', () => page.mouse.move(300, 300), []],
+    ['unchanged', 'b', async () => {}, ['open 2']],
+  ] as const) {
+    await t.test(what, async () => {
+      await draw(page, listOf(1, 2, 3));
+      await page.$eval('#fixture', (list) => list.removeAttribute('inert'));
+      if (what.startsWith('the only')) await draw(page, rowOf(2));
+      await page.hover(`[data-case-id="2"] ${pressed}`);
+      await page.mouse.down();
+      await change();
+      await page.mouse.up();
+      await page.evaluate(async () => {
+        for (let frame = 0; frame < 5; frame += 1) await new Promise(requestAnimationFrame);
+      });
+      assert.deepEqual(await page.evaluate('happened'), expected);
+    });
+  }
+});

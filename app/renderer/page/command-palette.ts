@@ -102,6 +102,7 @@ const optionOf = (item: PaletteItem): HTMLElement =>
       role: 'option',
       'aria-selected': 'false',
       'data-qel-action': 'cmd-palette-choose',
+      'data-opens': JSON.stringify(item.action),
     },
     icon(item.icon),
     make(

@@ -1,4 +1,5 @@
 import { el } from './elements.ts';
+import { keepPresses } from './keep-press.ts';
 import { holdKeyboardChoices } from './keyboard-choices.ts';
 import { answerMarkup, type MarkupEvents } from './markup.ts';
 import { keepKeysInModal } from './modal-accessibility.ts';
@@ -7,10 +8,11 @@ import { completeShortYears } from './short-years.ts';
 import { answerShortcut } from './shortcuts.ts';
 
 /**
- * Installs the delegated listeners. Order matters, because an earlier one can stop the event: the role guard, then
- * the open dialog, then controls nested in a clickable element.
+ * Installs the delegated listeners. Order matters, because an earlier one can stop the event: first a press whose control
+ * has moved, then the role guard, the open dialog, and controls nested in a clickable element.
  */
 export function listenToMarkup(): void {
+  keepPresses();
   for (const type of GUARDED_EVENTS) document.addEventListener(type, guardControl, true);
   document.addEventListener('keydown', ignoreHeldEnter, true);
   completeShortYears(); // Before the date is saved.
