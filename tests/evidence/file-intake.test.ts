@@ -56,12 +56,12 @@ test('files are added, renamed, flagged, checked and removed in File Intake', as
     document.querySelector<HTMLElement>('#nav-intake')?.click();
     return document.querySelector('#intake-list-empty')?.textContent;
   });
-  assert.equal(shownAtOnce, 'No files in intake. Click the drop zone to add.');
+  assert.equal(shownAtOnce, 'No files in intake. Add them with the button above.');
   await settled(page);
 
   await t.test('only the picker brings files in', async () => {
     assert.equal(await dropOn(page, '#intake-drop-zone'), true);
-    assert.match(await textOf(page, '.toast.info'), /Click the drop zone/);
+    assert.match(await textOf(page, '.toast.info'), /Click to choose/);
     const untrusted = page.evaluate(
       (id, paths) => qelApi.evidenceAddByPaths(id, paths),
       accident,

@@ -1,7 +1,7 @@
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { formatActionError } from '../page/action-error.ts';
 import type { PageContext } from '../page/context.ts';
-import { answerDrops } from '../page/drop-zone.ts';
+import { refuseDrops } from '../page/drop-zone.ts';
 import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { runOnce } from '../page/shared-dialog.ts';
@@ -21,7 +21,7 @@ let queuedPaths: readonly string[] = [];
 export const qelNewCaseFilesUi = Object.freeze({
   init(given: typeof context): void {
     context = given;
-    answerDrops(el('ncw-drop-zone'), 'Use Browse to select files securely before creating the case.');
+    refuseDrops(el('ncw-drop-zone'));
     onMarkup('data-qel-action', {
       'ncw-pick-files': (zone) => runOnce(zone, ncwPickFiles),
       'ncw-remove-file'({ dataset }) {

@@ -1,10 +1,10 @@
 import { showToast } from './toasts.ts';
 
 /**
- * The host imports only paths that its own picker has handed out, so a drop only points the user to the picker: with a
- * hint, or by opening it.
+ * The host imports only paths that its own picker has handed out, so a drop can only open the picker. The zone is
+ * highlighted while something is dragged over it.
  */
-export function answerDrops(zone: HTMLElement, answer: string | ((event: DragEvent) => void)): void {
+export function answerDrops(zone: HTMLElement, answer: (event: DragEvent) => void): void {
   zone.addEventListener('dragover', (event) => {
     event.preventDefault();
     zone.classList.add('drag-over');
@@ -14,7 +14,15 @@ export function answerDrops(zone: HTMLElement, answer: string | ((event: DragEve
   }
   zone.addEventListener('drop', (event) => {
     event.preventDefault();
-    if (typeof answer === 'string') showToast(answer, 'info', 5000);
-    else answer(event);
+    answer(event);
+  });
+}
+
+/** For a zone that opens the picker only by a click: tells so whoever drops a file on it. */
+export function refuseDrops(zone: HTMLElement): void {
+  zone.addEventListener('dragover', (event) => event.preventDefault()); // Otherwise nothing would hear of the drop.
+  zone.addEventListener('drop', (event) => {
+    event.preventDefault();
+    showToast('Files can’t be dropped here. Click to choose them.', 'info', 5000);
   });
 }

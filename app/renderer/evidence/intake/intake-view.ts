@@ -2,7 +2,7 @@ import type { CaseBundle } from '../../../src/shared/cases/case-bundle.ts';
 import type { EvidenceItem } from '../../../src/shared/cases/evidence-item.ts';
 import { assertCaseEditable } from '../../cases/case-changes.ts';
 import type { PageContext } from '../../page/context.ts';
-import { answerDrops } from '../../page/drop-zone.ts';
+import { refuseDrops } from '../../page/drop-zone.ts';
 import { el, setSwitch } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { loadActiveCaseBundle, onCaseLeft, onCaseLoaded } from '../../page/open-case.ts';
@@ -50,7 +50,7 @@ export const qelIntakeController = Object.freeze({
       search().value = '';
       renderIntakeView();
     });
-    answerDrops(el('intake-drop-zone'), 'Click the drop zone to select files securely.');
+    refuseDrops(el('intake-drop-zone'));
     onMarkup('data-qel-input', {
       'intake-preview': intakeUpdatePreview,
       'intake-filter-files': renderIntakeView,
@@ -117,7 +117,7 @@ function renderIntakeView(): void {
 
 function emptyText(files: readonly EvidenceItem[]): string {
   if (!context.state.bundle) return 'Open a case to use File Intake.';
-  return files.length ? 'No files match this search.' : 'No files in intake. Click the drop zone to add.';
+  return files.length ? 'No files match this search.' : 'No files in intake. Add them with the button above.';
 }
 
 function intakeUpdatePreview(): void {
