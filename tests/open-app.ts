@@ -11,7 +11,7 @@ import { builtFile } from '../app/src/utils/build-folder.ts';
 import { stopClock } from './page-clock.ts';
 import { PATIENCE_MS } from './wait-for.ts';
 
-export { passTime, tick } from './page-clock.ts';
+export { catchUpWithHost, passTime, tick } from './page-clock.ts';
 export { settled } from './settled.ts';
 
 interface Options {

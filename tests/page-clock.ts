@@ -25,6 +25,14 @@ export async function tick(page: Page, milliseconds: number): Promise<void> {
   await page.evaluate((time) => testClock.tickAsync(time), milliseconds);
 }
 
+/**
+ * Moves the page's date up to the host's, which goes on while the page's clock stands still: for what the page sorts or
+ * filters by times that the host has stored. No timer runs.
+ */
+export async function catchUpWithHost(page: Page): Promise<void> {
+  await page.evaluate((now) => testClock.setSystemTime(Math.max(now, Date.now())), Date.now());
+}
+
 /** Lets open requests finish, moves the page's clock forward, and waits for the requests that the timers send. */
 export async function passTime(page: Page, milliseconds: number): Promise<void> {
   await settled(page);

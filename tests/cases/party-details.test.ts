@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
-import { newFolder } from '../open-app.ts';
+import { newFolder, settled } from '../open-app.ts';
 import { openSignedIn } from '../signed-in.ts';
 import { BLUE, bytesOf, RED } from './photos.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
@@ -13,6 +13,7 @@ import { addSampleCases, openCase } from './sample-cases.ts';
 declare const qelApi: QelApi;
 
 async function openDetails(page: Page, kind: string, title: string) {
+  await settled(page); // The last save draws the list once more, and its old rows take no focus.
   // Uses the keyboard, because a toast or the operation centre may cover the tab and the row.
   await page.focus(`#pa-tab-${kind}`);
   await page.keyboard.press('Enter');

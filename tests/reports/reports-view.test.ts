@@ -6,7 +6,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { inDatabase } from '../evidence/stored-items.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { openMapGateway } from '../maps/test-gateway.ts';
-import { newFolder, passTime, settled } from '../open-app.ts';
+import { catchUpWithHost, newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { openSignedIn, signIn } from '../signed-in.ts';
@@ -63,6 +63,8 @@ test('the Reports', async (t) => {
         await qelApi.caseUpdate(caseId, { lossImpact: { damage: 1000, recovered: index } });
       }
     }, names);
+    await catchUpWithHost(page); // Midnight may have passed, and the page leaves out tomorrow's cases.
+    await press('[data-report-preset="6m"]');
     const pages = await print();
     assert.equal(pages.length, 2);
     const text = pages.join(' ');

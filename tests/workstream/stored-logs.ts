@@ -21,6 +21,8 @@ export function storeLogs(workspace: string, rows: readonly StoredLog[]): void {
   });
 }
 
-/** Noon in UTC, so many days ago. */
+const START = Date.now();
+
+/** Noon in UTC, so many days before the one on which the test began. */
 export const daysAgo = (days: number): string =>
-  `${new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10)}T12:00:00.000Z`;
+  `${new Date(START - days * 86_400_000).toISOString().slice(0, 10)}T12:00:00.000Z`;

@@ -4,7 +4,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
 import { inDatabase } from '../evidence/stored-items.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
-import { passTime, settled } from '../open-app.ts';
+import { catchUpWithHost, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { openSignedIn } from '../signed-in.ts';
@@ -101,9 +101,8 @@ test('the Workstream view', async (t) => {
     'an added task comes into view behind many older ones, which are drawn as they scroll',
     async () => {
       const old = Array(120).fill(`(${burglary}, 'Old', '2020-01-01')`);
-      // The page dates an added task, and its clock is behind the host's.
-      sql(`UPDATE tasks SET created_at = '2020-01-01';
-        INSERT INTO tasks (case_id, title, created_at) VALUES ${old}`);
+      sql(`INSERT INTO tasks (case_id, title, created_at) VALUES ${old}`);
+      await catchUpWithHost(page); // The added task is the newest.
       await press('#nav-tasks');
       await page.focus('#task-compose-title');
       await page.keyboard.type('Call the lab');
