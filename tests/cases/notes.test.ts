@@ -271,6 +271,28 @@ test('a note is formatted as its user wants, and each step can be undone', async
     await reads('<p>Bay 3</p><p>x</p>');
   });
 
+  await t.test('and takes the place of the whole note, whatever that began with', async () => {
+    const before = '<p>Bay 3</p><p>x</p>';
+    const paste = async (html: string) => {
+      await page.evaluate((text) => {
+        const copied = { 'text/html': new Blob([text], { type: 'text/html' }) };
+        return navigator.clipboard.write([new ClipboardItem(copied)]);
+      }, html);
+      await press(page, 'Control', 'a');
+      await press(page, 'Control', 'v');
+    };
+    for (const note of ['<h2>Bay 3</h2><div>Speed</div>', '<ul><li>Bay 3</li><li>Speed</li></ul><p>x</p>']) {
+      await paste(note);
+      await reads(note);
+      await paste('<p>Gate</p><p>Noon</p>');
+      await reads('<p>Gate</p><p>Noon</p>');
+      await press(page, 'Control', 'z');
+      await reads(note);
+    }
+    await paste(before);
+    await reads(before);
+  });
+
   await t.test('a screenshot is refused with a reason', async () => {
     await page.evaluate(async () => {
       const canvas = document.createElement('canvas');

@@ -96,6 +96,7 @@ test('a note is its text and its formatting', async (t) => {
         '<form><section>a</section><section>b</section></form>\n<span style="color: red; display: block">c</span><b style="display: block">d</b>',
         '<div>a</div><div>b</div><div>c</div><div><b>d</b></div>',
       ],
+      ['bold text of Word', "<b style='mso-bidi-font-weight:normal'>Not</b> him", '<b>Not</b> him'],
       ['capitals', 'I did <span style="text-transform: uppercase">not</span>', 'I did NOT'],
       ['a quote', 'He said <q>no</q>', 'He said “no”'],
       [

@@ -1,5 +1,6 @@
 import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
+import { insertNote } from './insert-note.ts';
 import { countOnAfterEnter } from './list-numbers.ts';
 import { isOnlyPicture, pastedNote } from './pasted-note.ts';
 
@@ -82,6 +83,6 @@ function cleanInsertion(editor: HTMLElement, event: InputEvent): void {
   if (!html && !given?.files.length) return; // The browser inserts plain text itself.
   event.preventDefault();
   const note = pastedNote(html ?? '');
-  if (note && !isOnlyPicture(note)) document.execCommand('insertHTML', false, note);
+  if (note && !isOnlyPicture(note)) insertNote(editor, note);
   else context.showToast('Notes hold no pictures or files. Add them to the case instead.', 'info', 7000);
 }

@@ -80,7 +80,7 @@ function readLooks(element: Element): void {
     element.append(marked);
   }
   // Some programs wrap all that is copied in a <b> that isn't bold.
-  if (element.matches('b') && /font-weight:\s*normal/i.test(style))
+  if (element.matches('b') && /(^|[;\s])font-weight:\s*normal/i.test(style))
     element.replaceWith(...element.childNodes);
   if (element.matches(INLINE) && /(^|[;\s])display:\s*(block|flex|grid)/i.test(style)) {
     const line = document.createElement('div');
