@@ -66,6 +66,7 @@ const ORGANISATION: PartyKind = {
     line(field('address')),
     line(joined(' - ', ...['contacts', 'emails', 'phone'].map(field))),
     line(field('website'), 'toned blue'),
+    notesOf(field),
   ],
 };
 

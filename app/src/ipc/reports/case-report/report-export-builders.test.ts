@@ -81,7 +81,8 @@ test('an empty case keeps the sections that say so, and leaves out the rest', (t
 });
 
 test('parties and the workstream are ordered, totalled and marked', (t) => {
-  const { text, insert } = openCase(t);
+  const { db, text, insert } = openCase(t);
+  db.updateCase(1, { orgs: [{ name: 'Harbour Bank', website: 'bank.example', notes: 'Sends its lawyer.' }] });
   for (const [device_name, event_at] of [
     ['third', 'soon'],
     ['second', '2026-02-01T10:00'],
@@ -95,6 +96,7 @@ test('parties and the workstream are ordered, totalled and marked', (t) => {
   insert('tasks', { title: 'today', due_date: localDateOf(new Date()) });
   insert('tasks', { title: 'shut', due_date: '2020-01-01', status: ' Closed ', assignee: 'Ana' });
   const printed = text([], { signoff: { jobTitle: ' <b>Head</b>\u00a0 of<br>Security' } });
+  assertInOrder(printed, ['Harbour Bank', 'bank.example', 'Sends its lawyer.']);
   assertInOrder(printed, ['first', 'second', 'third', 'Assets (3) Total: $1,234.50', 'Value: $0.00 Stolen']);
   assertInOrder(printed, [
     'CRITICAL',
