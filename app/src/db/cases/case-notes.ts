@@ -15,6 +15,9 @@ export interface CaseNotes {
   addManualAnnotation(caseId: number, message: string, actor: string): void;
 }
 
+/** An emptied editor leaves an empty line. */
+const HAS_TEXT = /(?:^|>)(?:\s|&nbsp;)*(?!&nbsp;)[^\s<]/;
+
 export function createCaseNotes({
   statements,
   assertCaseMutable,
@@ -36,13 +39,16 @@ export function createCaseNotes({
       return changeCase(caseId, readText(actor), { category: 'Case' }, (now) => {
         const stored = readRecord(statements.stmtGetNotes.get(caseId));
         const merged: Record<string, string> = {};
+        const cleared: string[] = [];
         const toStore = (note: keyof CaseBundle['notes']) => {
           const mine = sentText(patch[note]);
+          if (mine === null) return null;
           const before = sentText(readRecord(expected)[note]);
-          if (mine === null || before === null) return mine;
-          const both = mergeNotes(before, sentText(stored[note]) ?? '', mine);
-          if (both !== mine) merged[note] = both;
-          return both;
+          const theirs = sentText(stored[note]) ?? '';
+          const text = before === null ? mine : mergeNotes(before, theirs, mine);
+          if (text !== mine) merged[note] = text;
+          if (HAS_TEXT.test(theirs) && !HAS_TEXT.test(text)) cleared.push(note);
+          return text;
         };
         const conclusion = toStore('conclusion');
         if (conclusion !== null) refuseLostConclusion(caseId, conclusion);
@@ -54,7 +60,12 @@ export function createCaseNotes({
           updated_at: now,
         });
         const fields = Object.keys(patch);
-        return { result: merged, message: `Case notes updated (${fields.join(', ')})`, meta: fields };
+        const updated = fields.filter((note) => !cleared.includes(note));
+        const events = [
+          updated.length && `updated (${updated.join(', ')})`,
+          cleared.length && `cleared (${cleared.join(', ')})`,
+        ];
+        return { result: merged, message: `Case notes ${events.filter(Boolean).join(', ')}`, meta: fields };
       });
     },
 

@@ -227,9 +227,17 @@ test('notes are saved one by one, also on hold, and never copied into the audit 
   cases.updateNotes(1, { ...conclusion, intake: null });
   cases.addManualAnnotation(1, 'Seen', '');
   assert.deepEqual(cases.getCaseBundle(1)?.notes, { intake: 'a', investigation: 'b', ...conclusion });
+  const empty = '<div>&nbsp;<br></div>';
+  cases.updateNotes(1, { intake: empty, investigation: '<p>c</p>', actor: 'Ana' });
+  cases.updateNotes(1, { intake: '', actor: 'Ana' });
   assert.deepEqual(db.prepare('SELECT level, category, actor, message, meta_json FROM logs').raw().all(), [
     ['Audit', 'Case', 'Ana', 'Case notes updated (intake, investigation)', '["intake","investigation"]'],
     ['Audit', 'Case', 'System', 'Case notes updated (conclusion, intake)', '["conclusion","intake"]'],
     ['Info', 'Manual', 'User', 'Seen', null],
+    [
+      ...['Audit', 'Case', 'Ana'],
+      ...['Case notes updated (investigation), cleared (intake)', '["intake","investigation"]'],
+    ],
+    ['Audit', 'Case', 'Ana', 'Case notes updated (intake)', '["intake"]'],
   ]);
 });
