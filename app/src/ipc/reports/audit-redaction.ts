@@ -1,8 +1,15 @@
 /** Clears audit metadata of absolute paths, which tell a recipient about the investigator's computer. */
 
 const ABSOLUTE_PATH_START = /^(?:[a-z]:)?[\\/]/i;
-/** A drive or URL scheme, a network share, or a rooted path. Words of any script may be joined by a slash. */
-const ABSOLUTE_PATH_INSIDE = /[a-z]:[\\/]|\\\\[^\\/\s]+[\\/]|(?<![\p{L}\p{M}\p{N}_])\/[^/\s'"<>()[\]{}]/iu;
+/** What may stand before a slash that joins two words of any script: "Mr./Mrs.", "24./25.", "3,-/day", "(01)/555", "C++/C#". */
+const WORD_END = String.raw`[\p{L}\p{M}\p{N}_.!?%‰°′″+#®™\p{Pd}\p{Pe}\p{Sc}]`;
+/** Behind a word, a quote ends it. Before a path, it begins one. */
+const QUOTE = String.raw`["'\u0060´\p{Pi}\p{Pf}‚„]`;
+/** A drive or URL scheme, a network share, or a rooted path. */
+const ABSOLUTE_PATH_INSIDE = new RegExp(
+  String.raw`[a-z]:[\\/]|\\\\[^\\/\s]+[\\/]|(?<!${WORD_END}|${WORD_END}${QUOTE})\/[^/\s'"<>()[\]{}]`,
+  'iu',
+);
 
 /** Ends before a path that follows without a space. */
 const WEB_ADDRESS = /\bhttps?:\/\/(?:(?![a-z]:\\|[,;|]\/)[^\s\\'"<>])*/gi;
@@ -27,8 +34,25 @@ export function sanitizeAuditExportValue(value: unknown): unknown {
 }
 
 function sanitizeText(text: string): string {
+  const list = sanitizeList(text);
+  if (list !== null) return list;
   if (!ABSOLUTE_PATH_START.test(text)) return containsAbsolutePath(text) ? '[absolute path omitted]' : text;
   return text.replace(ABSOLUTE_PATH_START, '').split(/[\\/]/).filter(Boolean).at(-1) ?? '';
+}
+
+/**
+ * Organisations are logged as JSON text, in which the signs for quotes and line breaks would feign or hide a path. Returns
+ * null for any other text.
+ */
+function sanitizeList(text: string): string | null {
+  if (!/^\s*\[\s*[{"]/.test(text)) return null;
+  try {
+    const list: unknown = JSON.parse(text);
+    const [given, sanitized] = [list, sanitizeAuditExportValue(list)].map((one) => JSON.stringify(one));
+    return given === sanitized ? text : String(sanitized);
+  } catch {
+    return null; // Also for a list that is nested too deeply to be read.
+  }
 }
 
 export function sanitizeAuditMetaJson(value: unknown): string {

@@ -19,7 +19,13 @@ const localTime = (day: number, hour = 12, minute = 0) => new Date(2024, 2, day,
 
 test('exported metadata holds no absolute path', () => {
   const omitted = '[absolute path omitted]';
-  const harmless = ['and/or', '05/03/2024', 'Room 4/B', 'a / b', 'и/или', 'Café/Bar', 7, null];
+  const harmless = [
+    ...['and/or', '05/03/2024', 'Room 4/B', 'a / b', 'и/или', 'Café/Bar', 7, null],
+    ...['Mr./Mrs. Smith', '24./25. December', '3,-/day', '3,–/Tag', '(01)/555', '[x]/[y]', 'Yes!/No!'],
+    ...['Really?/No', '50%/50%', '°C/°F', '€/day', '5′/6′', 'C++/C#', 'Kevlar®/Nomex®'],
+    ...['"Yes"/"No"', '„Ja“/„Nein“', '»Ja«/»Nein«', "the Smiths'/Joneses' car", 'Open:\nMonday 9/17'],
+    '[{"name":"Bank","notes":"Open:\\nMonday"}]',
+  ];
   for (const [given, expected] of [
     [
       ['C:\\Users\\ana\\a.jpg', '/home/ana/b/', '\\\\nas\\c.jpg', 'D:\\', '//'],
@@ -28,6 +34,33 @@ test('exported metadata holds no absolute path', () => {
     [
       ['from \\\\nas\\share', 'see C:/x', 'at /etc/x', 'file:///x'],
       [omitted, omitted, omitted, omitted],
+    ],
+    [
+      [
+        '"/home/ana"',
+        "path='/home/ana'",
+        '(/home/ana)',
+        '“/home/ana”',
+        '„/home/ana“',
+        '`/home/ana`',
+        'a,/home/ana',
+      ],
+      Array(7).fill(omitted),
+    ],
+    [
+      [
+        'see\n/home/ana',
+        'see\nC:\\Users',
+        'see\n\\\\nas\\share',
+        'see:/home/ana',
+        '["C:\\Users"]',
+        '…/home/ana',
+      ],
+      Array(6).fill(omitted),
+    ],
+    [
+      ['[{"name":"Bank","notes":"Seen\\n/home/ana","files":["/home/ana/a.txt"]}]'],
+      [`[{"name":"Bank","notes":"${omitted}","files":["a.txt"]}]`],
     ],
     [harmless, harmless],
     [
