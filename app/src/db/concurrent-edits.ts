@@ -1,4 +1,5 @@
 import { MERGED_FIELDS, mergeTexts } from '../shared/cases/note-merge.ts';
+import { partsOfChange } from '../shared/text.ts';
 import type { Conflict } from './changed-meanwhile.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -14,22 +15,57 @@ const wordsFor = (value: unknown): string => {
 
 /** Lists carry no thumbnails, and the times change with every save. */
 const NOT_SHOWN = new Set(['photo', 'hasPhoto', 'createdAt', 'updatedAt']);
+/** Photos have audit rows of their own. */
+const NOT_TOLD = /^(?:id|photo.*|hasPhoto|createdAt|updatedAt)$/;
 
 /** Whether a stored record still is what the page had shown when its user decided to remove it. */
 export const isAsShown = (stored: Fields, shown: Fields): boolean =>
   Object.keys(shown).every((name) => NOT_SHOWN.has(name) || textOf(stored[name]) === textOf(shown[name]));
 
-/** For the audit row of a change: the names of the fields that it has emptied, if there are any. "No" is no empty field. */
-export function describeCleared(
+interface DescribedEdits {
+  /** The edits as they were sent, but of a long text only the part that has changed. */
+  readonly patch: Fields;
+  /** What the changed fields had said. */
+  readonly was?: Fields;
+  /** The names of the fields that are empty now. "No" is no empty field. */
+  readonly cleared?: readonly string[];
+}
+
+/** For the audit row of a change. Notes are saved at each pause in typing, and the log must not grow by all of them. */
+export function describeEdits(
+  edits: Fields,
   before: Fields,
   after: Fields,
   fields = Object.keys(before),
-): { readonly cleared?: readonly string[] } {
-  const cleared = fields.filter(
-    (name) => !NOT_SHOWN.has(name) && textOf(before[name]) && after[name] !== false && !textOf(after[name]),
+): DescribedEdits {
+  const changed = fields.filter(
+    (name) => !NOT_SHOWN.has(name) && textOf(before[name]) !== textOf(after[name]),
   );
-  return cleared.length ? { cleared } : {};
+  const was = fieldsWithText(before, (name) => changed.includes(name));
+  const patch = { ...edits };
+  for (const [name, edit] of Object.entries(edits)) {
+    const former = before[name];
+    if (typeof former !== 'string' || typeof edit !== 'string') continue;
+    const [part, editedPart] = partsOfChange(former, edit);
+    patch[name] = editedPart;
+    if (name in was) was[name] = part;
+  }
+  const cleared = changed.filter((name) => after[name] !== false && !textOf(after[name]));
+  return { patch, ...(Object.keys(was).length && { was }), ...(cleared.length && { cleared }) };
 }
+
+/** For the audit row of a record that is added or removed: its fields that say something. */
+export function describeFields(record: Fields): { readonly values?: Fields } {
+  const values = fieldsWithText(record, (name) => !NOT_TOLD.test(name));
+  return Object.keys(values).length ? { values } : {};
+}
+
+const fieldsWithText = (record: Fields, isWanted: (name: string) => boolean): Record<string, unknown> =>
+  Object.fromEntries(
+    Object.entries(record).filter(
+      ([name, value]) => isWanted(name) && typeof value !== 'object' && textOf(value),
+    ),
+  );
 
 interface EditedRecord {
   readonly stored: Fields;

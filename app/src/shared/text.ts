@@ -57,17 +57,54 @@ const LEAD = 40;
 export function excerptAt(text: string, place: number, length: number): string {
   if (text.length <= length) return text;
   const start = place > length / 2 ? place - LEAD : 0;
-  const end = start + length;
-  // An emoji that was cut in two would leave half a character.
-  const piece = text.slice(start, end).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '');
-  return `${start ? '…' : ''}${piece}${end < text.length ? '…' : ''}`;
+  return cut(text, start, start + length);
 }
 
-/** At most so many characters of a text before and after a change, among them the first that differ. */
+function cut(text: string, start: number, end: number): string {
+  // An emoji that was cut in two would leave half a character.
+  const piece = text.slice(start, end).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '');
+  return `${start > 0 ? '…' : ''}${piece}${end < text.length ? '…' : ''}`;
+}
+
+/** Some lines: a text that is no longer is shown and stored whole when it changes. */
+const WHOLE_LENGTH = 500;
+
+/** What differs between the two texts, with some characters around it: at most so many of each. */
 export function excerptsOfChange(before: string, after: string, length: number): [string, string] {
-  let place = 0;
-  while (place < before.length && before[place] === after[place]) place++;
-  return [excerptAt(before, place, length), excerptAt(after, place, length)];
+  const { isLong, start, end } = compareTexts(before, after);
+  const from = isLong ? Math.max(start - LEAD, 0) : 0;
+  const excerpt = (text: string) =>
+    cut(text, from, Math.min(isLong ? text.length - end + LEAD : text.length, from + length));
+  return [excerpt(before), excerpt(after)];
+}
+
+/**
+ * What differs between the two texts, for a record of the change. If there is a file path just before, it is whole: a
+ * reader who may not see paths must be able to recognise it.
+ */
+export function partsOfChange(before: string, after: string): [string, string] {
+  const { isLong, start, end } = compareTexts(before, after);
+  if (!isLong) return [before, after];
+  const nearStart = Math.max(start - WHOLE_LENGTH, 0);
+  const path = before.slice(nearStart, start).search(/\S*[\\/]/);
+  const from = Math.max(Math.min(start - LEAD, path < 0 ? start : nearStart + path), 0);
+  const part = (text: string) => cut(text, from, text.length - end + LEAD);
+  return [part(before), part(after)];
+}
+
+/** Whether the text still says what `partsOfChange` has kept of it. */
+export const holdsPart = (text: string, part: string): boolean =>
+  text === part || (text.length > WHOLE_LENGTH && text.includes(part.replace(/^…|…$/g, '')));
+
+/** Counts the same characters at the start of both texts and, of the rest, at their end. A part of a text stays long. */
+function compareTexts(before: string, after: string) {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  const isLong = Math.max(before.length, after.length) > WHOLE_LENGTH || /^…|…$/.test(before);
+  return { start, end, isLong };
 }
 
 const SHORT_NAME_LENGTH = 60;

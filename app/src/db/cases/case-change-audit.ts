@@ -1,8 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
-import { readRecord, readText } from '../../shared/values/read.ts';
+import { excerptAt, partsOfChange } from '../../shared/text.ts';
+import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
 import { wordAuditChange, wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseRow } from './case-statements.ts';
+import { identityOf } from './embedded-records.ts';
+
+type Fields = Readonly<Record<string, unknown>>;
 
 /** One changed field of a case as its audit row keeps it. Views read these members back, also from old rows. */
 export interface CaseFieldChange {
@@ -61,7 +65,7 @@ export type AuditedCasePatch = { readonly [Member in (typeof CASE_PATCH_FIELDS)[
 };
 
 /** What a patch changes of the stored case, in the order in which the audit log tells it. */
-export function collectCasePatchChanges(row: CaseRow, patch: AuditedCasePatch): CaseFieldChange[] {
+export function collectCasePatchChanges(row: Partial<CaseRow>, patch: AuditedCasePatch): CaseFieldChange[] {
   const changes: CaseFieldChange[] = [];
   const compare = (field: string, label: string, before: unknown, after: unknown) => {
     if (before !== after) changes.push({ field, label, before, after });
@@ -71,21 +75,22 @@ export function collectCasePatchChanges(row: CaseRow, patch: AuditedCasePatch): 
     if (patch[member] != null) compare(column, label, row[column], scalarText(patch[member]));
   }
   if (patch.vehicles) {
-    const stored = readJsonList(row.vehicles_json);
+    const stored = readJsonList(row.vehicles_json ?? null);
     if (!isDeepStrictEqual(stored.map(withoutIdentity), patch.vehicles.map(withoutIdentity))) {
-      const [before, after] = [stored, patch.vehicles].map(compactVehicleAuditSnapshot);
+      const before = compactVehicleAuditSnapshot(stored, patch.vehicles);
+      const after = compactVehicleAuditSnapshot(patch.vehicles, stored);
       changes.push({ field: 'vehicles_json', label: 'vehicles', before, after });
     }
   }
   if (patch.orgs) {
-    const stored = readJsonList(row.orgs_json);
+    const stored = readJsonList(row.orgs_json ?? null);
     const [before, after] = [stored, patch.orgs].map((orgs) => JSON.stringify(orgs.map(withoutIdentity)));
     if (before !== after) {
       changes.push({
         field: 'orgs_json',
         label: 'organisations',
-        before: row.orgs_json,
-        after: JSON.stringify(patch.orgs),
+        before: row.orgs_json && JSON.stringify(compactOrganisations(stored, patch.orgs)),
+        after: JSON.stringify(compactOrganisations(patch.orgs, stored)),
       });
     }
   }
@@ -115,14 +120,18 @@ function withoutIdentity(entry: unknown): unknown {
 
 const VEHICLE_TEXTS = ['_qelEntityId', 'plate', 'make', 'model', 'year', 'color', 'type', 'notes'];
 
-/** Vehicles for the audit log: with the photo's hash instead of the photo. */
-function compactVehicleAuditSnapshot(vehicles: readonly unknown[]): unknown[] {
+/**
+ * Vehicles for the audit log: with the photo's hash instead of the photo. `others` is the list before or after the change.
+ */
+function compactVehicleAuditSnapshot(vehicles: readonly unknown[], others: readonly unknown[]): unknown[] {
+  const findOther = finderByIdentity(others);
   return vehicles.map((entry) => {
     if (typeof entry !== 'object') return compactAuditText(entry);
     const vehicle = readRecord(entry);
-    const texts = VEHICLE_TEXTS.map((key) => [key, compactAuditText(vehicle[key])]).filter(
-      ([, text]) => text,
-    );
+    const other = findOther(vehicle);
+    const textOf = (key: string) =>
+      other ? changedText(vehicle[key], other[key]) : compactAuditText(vehicle[key]);
+    const texts = VEHICLE_TEXTS.map((key) => [key, textOf(key)]).filter(([, text]) => text);
     const { photoOriginalName: name, photoOriginalHash: sha256, photoOriginalSize: size } = vehicle;
     const photo = {
       originalName: readText(name).split(/[\\/]/).at(-1) || null,
@@ -131,6 +140,54 @@ function compactVehicleAuditSnapshot(vehicles: readonly unknown[]): unknown[] {
     };
     return { ...Object.fromEntries(texts), ...(name || sha256 || size ? { photo } : {}) };
   });
+}
+
+function finderByIdentity(entries: readonly unknown[]): (entry: unknown) => Fields | undefined {
+  const known = new Map(entries.map((entry) => [identityOf(entry), readRecord(entry)]));
+  return (entry) => (identityOf(entry) ? known.get(identityOf(entry)) : undefined);
+}
+
+function compactOrganisations(organisations: readonly unknown[], others: readonly unknown[]): unknown[] {
+  const findOther = finderByIdentity(others);
+  return organisations.map((entry) => {
+    if (!isRecord(entry)) return entry;
+    const other = findOther(entry);
+    const members = Object.entries(entry).map(([key, value]) => [
+      key,
+      typeof value === 'string' ? changedText(value, other?.[key]) : value,
+    ]);
+    return Object.fromEntries(members);
+  });
+}
+
+/** Two pages. */
+const MAX_CHANGED_TEXT = 4000;
+
+const changedText = (value: unknown, other: unknown): string =>
+  excerptAt(partsOfChange(readText(value), readText(other))[0], 0, MAX_CHANGED_TEXT);
+
+/** The change as its audit row stores it, which has no room for all that hasn't changed. */
+export function withoutUnchanged(change: CaseFieldChange): CaseFieldChange {
+  const { before, after } = change;
+  if (Array.isArray(before) && Array.isArray(after)) {
+    return { ...change, before: entriesNotIn(after, before), after: entriesNotIn(before, after) };
+  }
+  if (typeof before !== 'string' || typeof after !== 'string') return change;
+  if (change.field === 'orgs_json') {
+    const [was, is] = [readJsonList(before), readJsonList(after)];
+    return {
+      ...change,
+      before: JSON.stringify(entriesNotIn(is, was)),
+      after: JSON.stringify(entriesNotIn(was, is)),
+    };
+  }
+  const [part, changedPart] = partsOfChange(before, after);
+  return { ...change, before: part, after: changedPart };
+}
+
+function entriesNotIn(others: readonly unknown[], list: readonly unknown[]): readonly unknown[] {
+  const known = new Set(others.map((entry) => JSON.stringify(entry)));
+  return list.filter((entry) => !known.has(JSON.stringify(entry)));
 }
 
 const AUDIT_TEXT_LIMIT = 512;

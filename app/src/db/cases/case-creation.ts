@@ -8,9 +8,13 @@ import {
   findManagedCaseIdentityCollision,
   normalizeManagedCaseIdentity,
 } from '../../utils/storage/managed-names.ts';
+import { describeFields } from '../concurrent-edits.ts';
 import { insertMapWorkspace } from '../maps/map-workspaces.ts';
+import { createCodeNames } from '../settings/code-names.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
+import { withExcerpts } from '../workstream/audit-log.ts';
 import type { ActiveCase } from './active-case.ts';
+import { collectCasePatchChanges } from './case-change-audit.ts';
 import { CASE_NUMBER_KEY } from './case-number-key.ts';
 import { refuseArchivedStatus, refuseReversedIncident } from './case-rules.ts';
 
@@ -51,6 +55,7 @@ export function createCaseCreation(
   { setActiveCase }: Pick<ActiveCase, 'setActiveCase'>,
 ): CaseCreation {
   const { db, statements, runImmediateTransaction, addLog } = unit;
+  const { withCodeNames } = createCodeNames(unit);
   const numberedCase = db.prepare<[id: number], NumberedCase>(
     "SELECT id, coalesce(case_no, '') AS case_no FROM cases WHERE id = ?",
   );
@@ -84,12 +89,13 @@ export function createCaseCreation(
         );
       }
       const now = isoNow();
+      const priority = readText(given.priority) || 'MED';
       const { lastInsertRowid } = statements.stmtInsertCase.run({
         case_no: caseNo,
         title,
         description: readText(given.description),
         type: readText(given.type),
-        priority: readText(given.priority) || 'MED',
+        priority,
         status,
         investigator,
         secondary_investigator: readText(given.secondaryInvestigator),
@@ -125,13 +131,16 @@ export function createCaseCreation(
         created_at: now,
       });
       if (given.actor) setActiveCase(given.actor, caseId);
+      const fields = collectCasePatchChanges({}, { ...given, title, priority, status })
+        .map((change) => withCodeNames(change.field, change))
+        .map(({ label, after, afterName = after }) => [label, afterName]);
       addLog({
         level: 'Audit',
         category: 'Case',
         caseId,
         actor: given.actor || investigator,
         message: `Case created: ${caseNo}`,
-        meta: { caseNo, title },
+        meta: withExcerpts({ caseNo, title, ...describeFields(Object.fromEntries(fields)) }),
       });
       return caseId;
     });

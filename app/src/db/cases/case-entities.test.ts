@@ -97,9 +97,9 @@ test('the log names what was emptied, whose device it is, and the photo that goe
   parties.addCasePerson(1, { firstName: 'Ada', phone: '12' }, 'Ana');
   parties.updateCasePerson(1, 1, { phone: ' ', email: '', role: 'Witness' }, 'Ana');
   const patch = { phone: ' ', email: '', role: 'Witness' };
-  assert.deepEqual(lastMeta(), { personId: 1, patch, cleared: ['phone'] });
+  assert.deepEqual(lastMeta(), { personId: 1, patch, was: { phone: '12' }, cleared: ['phone'] });
   parties.updateCasePerson(1, 1, { notes: 'x'.repeat(70_000), role: '' }, 'Ana');
-  assert.deepEqual([lastMeta().patch.notes.length, lastMeta().cleared], [503, ['role']]);
+  assert.deepEqual([lastMeta().patch.notes.length, lastMeta().cleared], [4001, ['role']]);
   parties.addCaseAsset(1, { name: 'Laptop', isStolen: true }, 'Ana');
   parties.updateCaseAsset(1, 1, { isStolen: false }, 'Ana');
   assert.equal(lastMeta().cleared, undefined);
@@ -111,7 +111,12 @@ test('the log names what was emptied, whose device it is, and the photo that goe
     "UPDATE case_people SET photo_original_path = '/a', photo_original_name = 'a.jpg', photo_original_size = 5",
   );
   parties.removeCasePerson(1, 1, 'Ana');
-  assert.deepEqual(lastMeta().photo, { originalName: 'a.jpg', sizeBytes: 5, sha256: '' });
+  const { photo, values } = lastMeta();
+  assert.deepEqual(photo, { originalName: 'a.jpg', sizeBytes: 5, sha256: '' });
+  assert.deepEqual(
+    [values.firstName, values.notes.length, values.photoOriginalName],
+    ['Ada', 4001, undefined],
+  );
 });
 
 test('a removed party takes its links along, in other cases too, and no other party', () => {

@@ -98,6 +98,11 @@ describe('a case update', () => {
         /^The case's title is now “Fire” \(Cem, .*\), its location is now “S” \(Bo, .*\)\. Nothing of yours/,
     });
     assert.deepEqual([row().title, row().location_code], ['Fire', 'S']);
+    const report = 'Seen at the gate. '.repeat(50);
+    cases.updateCase(1, { description: report });
+    cases.updateCase(1, { description: `${report}Theirs`, actor: 'Bo' });
+    const stale = { description: `${report}Mine`, expected: { description: report } };
+    assert.throws(() => cases.updateCase(1, stale), /Theirs” \(Bo, /);
   });
 
   test('closes a case that is finished, and opens it again', () => {

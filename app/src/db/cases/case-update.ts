@@ -1,6 +1,7 @@
 import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-bundle.ts';
 import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
+import { holdsPart } from '../../shared/text.ts';
 import { assertPayloadLimits } from '../../shared/values/payload-limits.ts';
 import { isRecord, readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
 import { wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
@@ -18,6 +19,7 @@ import {
   CASE_PATCH_REFERENCES,
   collectCasePatchChanges,
   LOSSES,
+  withoutUnchanged,
 } from './case-change-audit.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
 import { CASE_DEFAULTS, refuseArchivedStatus, refuseReversedIncident, statusKey } from './case-rules.ts';
@@ -136,7 +138,7 @@ export function createCaseUpdate(
         setClosedAt.run(isClosed ? now : null, caseId);
         updateRetentionDueDates(caseId);
       }
-      return { result, message, meta: withExcerpts({ changes }) };
+      return { result, message, meta: withExcerpts({ changes: changes.map(withoutUnchanged) }) };
     });
   }
 
@@ -157,7 +159,10 @@ export function createCaseUpdate(
     throw changedMeanwhile(row.id, conflicts, ({ meta }, column) =>
       readList(meta.changes).some((change) => {
         const { field, after } = readRecord(change);
-        return field === column && unseen.some(([, one]) => one === column && after === storedIn(one));
+        return (
+          field === column &&
+          unseen.some(([, one]) => one === column && holdsPart(storedIn(one), readText(after)))
+        );
       }),
     );
   }

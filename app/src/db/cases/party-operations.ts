@@ -3,7 +3,7 @@ import { type NamedList, withNumber } from '../../shared/cases/namesakes.ts';
 import { withFormerName } from '../../shared/text.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import type { Conflict } from '../changed-meanwhile.ts';
-import { describeCleared, isAsShown, reconcileEdits } from '../concurrent-edits.ts';
+import { describeEdits, describeFields, isAsShown, reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { withExcerpts } from '../workstream/audit-log.ts';
 import { prepareLinkRemoval } from './link-removal.ts';
@@ -95,7 +95,12 @@ export function createPartyOperations<Row, Values extends object>(
         const id = Number(statements.insert.run(row).lastInsertRowid);
         afterChange?.(caseId);
         const name = nameApart(caseId, id, nameOf(values));
-        return { result: id, message: describe('added', name), meta: { [idKey]: id } };
+        const record = { ...toRecord(statements.get.get(id, caseId) as Row) };
+        return {
+          result: id,
+          message: describe('added', name),
+          meta: withExcerpts({ [idKey]: id, ...describeFields(record) }),
+        };
       });
     },
 
@@ -131,8 +136,7 @@ export function createPartyOperations<Row, Values extends object>(
             [idKey]: id,
             // Where the message names nobody, the row still does.
             ...(!name && formerName && { name: formerName }),
-            patch: withoutThumbnail(patch),
-            ...describeCleared(before, after),
+            ...describeEdits(withoutThumbnail(patch), before, after),
           }),
         };
       });
@@ -154,7 +158,12 @@ export function createPartyOperations<Row, Values extends object>(
         return {
           result: true,
           message: describe('removed', name),
-          meta: { [idKey]: id, removedLinkCount, ...photoOf(record) },
+          meta: withExcerpts({
+            [idKey]: id,
+            removedLinkCount,
+            ...describeFields(record),
+            ...photoOf(record),
+          }),
         };
       }),
   };

@@ -2,8 +2,9 @@ import type { MapItem, MapPoint, MapWorkspace } from '../../shared/cases/map-rec
 import { mergeTexts } from '../../shared/cases/note-merge.ts';
 import { QelError } from '../../shared/errors.ts';
 import { MAP_ITEM_COLOR } from '../../shared/maps/map-items.ts';
+import { excerptAt } from '../../shared/text.ts';
 import { readId, readNumber, readRecord, readText } from '../../shared/values/read.ts';
-import { describeCleared, isAsShown } from '../concurrent-edits.ts';
+import { describeEdits, describeFields, isAsShown } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { withExcerpts } from '../workstream/audit-log.ts';
@@ -41,6 +42,9 @@ export interface MapItems {
 
 type Given = Readonly<Record<string, unknown>>;
 type Values = Omit<MapItemColumns, 'updated_at'>;
+
+/** What a user has typed into a long note is told by its change. */
+const MAX_FORMER_NOTE = 500;
 
 const BLANK: Values = {
   item_type: 'pin',
@@ -149,13 +153,14 @@ export function createMapItems(
         return {
           result: itemId,
           message: describe(`Map ${type} added`, values.label),
-          meta: {
+          meta: withExcerpts({
             workspaceId: workspace.id,
             itemId,
             itemType: type,
             ...auditedValues(values),
             linkedEntity: link,
-          },
+            ...writtenFields(values),
+          }),
         };
       });
     },
@@ -198,13 +203,12 @@ export function createMapItems(
           meta: withExcerpts({
             workspaceId: workspace.id,
             itemId,
-            before: stored,
-            patch: given,
+            before: { ...stored, note: excerptAt(stored.note ?? '', 0, MAX_FORMER_NOTE) },
             ...(given.linkedEntity !== undefined &&
               values.linked_entity_label && { linkedTo: values.linked_entity_label }),
-            ...describeCleared({ ...mapItemRecord(stored) }, { ...mapItemRecord(values) }, [
+            ...describeEdits(given, auditedRecord(stored), auditedRecord(values), [
               ...Object.keys(given),
-              'linkedEntityLabel',
+              'linkedTo',
             ]),
             ...(isPathNoMore && { unlinkedPins: unlinkPins(workspace, itemId, now) }),
           }),
@@ -222,7 +226,14 @@ export function createMapItems(
         return {
           result: true,
           message: describe(`Map ${itemType || 'item'} removed`, label),
-          meta: { workspaceId: workspace.id, itemId, itemType, label, unlinkedPins },
+          meta: withExcerpts({
+            workspaceId: workspace.id,
+            itemId,
+            itemType,
+            label,
+            unlinkedPins,
+            ...writtenFields(stored),
+          }),
         };
       }),
   };
@@ -298,6 +309,11 @@ function endsOf(points: readonly MapPoint[]) {
     lng2: last?.lng ?? null,
   };
 }
+
+/** The item as its audit rows describe it. */
+const auditedRecord = (row: MapItemRow) => ({ ...mapItemRecord(row), linkedTo: row.linked_entity_label });
+
+const writtenFields = ({ note, linked_entity_label: linkedTo }: Values) => describeFields({ note, linkedTo });
 
 const auditedValues = (values: Values) => ({
   label: values.label,

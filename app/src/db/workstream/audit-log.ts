@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { excerptAt, excerptsOfChange } from '../../shared/text.ts';
+import { excerptAt, partsOfChange } from '../../shared/text.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { isStructuredAuditValue } from '../../shared/workstream/audit-timeline.ts';
@@ -106,20 +106,28 @@ export const MAX_AUDIT_METADATA_BYTES = 64 * 1024;
 export const fitsAuditRow = (meta: object): boolean =>
   Buffer.byteLength(JSON.stringify(meta)) <= MAX_AUDIT_METADATA_BYTES;
 
-const MAX_EXCERPT_LENGTH = 500;
+/** The first one that lets the row fit. A field of one line has at most 1,000 characters. */
+const EXCERPT_LENGTHS = [4000, 1000, 100];
 
 /** For a change of long texts, which would cost their row all of its metadata: then it keeps only excerpts of them. */
 export function withExcerpts<Meta extends object>(meta: Meta): Meta {
-  if (fitsAuditRow(meta)) return meta;
+  let kept = meta;
+  for (const length of EXCERPT_LENGTHS) {
+    if (fitsAuditRow(kept)) break;
+    kept = excerptsIn(meta, length);
+  }
+  return kept;
+}
+
+function excerptsIn<Meta extends object>(meta: Meta, length: number): Meta {
   const excerpt = (_key: string, value: unknown): unknown => {
-    // With the dots of an excerpt that is already made.
     if (typeof value === 'string') {
-      return isStructuredAuditValue(value) ? value : excerptAt(value, 0, MAX_EXCERPT_LENGTH + 2);
+      return isStructuredAuditValue(value) ? value : excerptAt(value, 0, length);
     }
     const { before, after } = readRecord(value);
     if ([before, after].some((text) => typeof text !== 'string' || isStructuredAuditValue(text)))
       return value;
-    const [was, is] = excerptsOfChange(String(before), String(after), MAX_EXCERPT_LENGTH);
+    const [was, is] = partsOfChange(String(before), String(after));
     return { ...readRecord(value), before: was, after: is };
   };
   return JSON.parse(JSON.stringify(meta, excerpt));

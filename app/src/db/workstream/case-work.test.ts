@@ -48,15 +48,15 @@ describe('a patch of a task', () => {
     status: 'Done',
     completed_at: '2026-01-01T00:00:00.000Z',
   };
-  const rows: [patch: object, changed: object, cleared?: string][] = [
-    [{ status: 'Open' }, { status: 'Open' }],
-    [{ title: '', other: 1 }, { title: '' }, 'title'],
-    [{ dueDate: '' }, { due_date: null }, 'dueDate'],
-    [{ dueDate: ' 2026-03-01 ' }, { due_date: '2026-03-01' }],
+  const rows: [patch: object, changed: object, was?: object, cleared?: string][] = [
+    [{ status: 'Open' }, { status: 'Open' }, { status: 'Done' }],
+    [{ title: '', other: 1 }, { title: '' }, { title: 'Call' }, 'title'],
+    [{ dueDate: '' }, { due_date: null }, { dueDate: stored.due_date }, 'dueDate'],
+    [{ dueDate: ' 2026-03-01 ' }, { due_date: '2026-03-01' }, { dueDate: stored.due_date }],
     [{ completedAt: '', title: null }, {}],
-    [{ completedAt: null }, { completed_at: null }, 'completedAt'],
+    [{ completedAt: null }, { completed_at: null }, { completedAt: stored.completed_at }, 'completedAt'],
   ];
-  for (const [patch, changed, cleared] of rows) {
+  for (const [patch, changed, was, cleared] of rows) {
     test(JSON.stringify(patch), () => {
       const { db, updateTask, lastRow } = openWork();
       db.exec(`INSERT INTO tasks (case_id, title, due_date, status, completed_at)
@@ -64,7 +64,7 @@ describe('a patch of a task', () => {
       updateTask(1, 1, patch, 'Ana');
       const row = db.prepare('SELECT title, due_date, status, completed_at FROM tasks').get();
       assert.deepEqual(row, { ...stored, ...changed });
-      const meta = { taskId: 1, patch, ...(cleared && { cleared: [cleared] }) };
+      const meta = { taskId: 1, patch, ...(was && { was }), ...(cleared && { cleared: [cleared] }) };
       assert.deepEqual(JSON.parse(lastRow().meta_json), meta);
     });
   }

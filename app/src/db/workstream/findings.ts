@@ -1,6 +1,6 @@
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { FindingRow } from '../../shared/workstream/case-work.ts';
-import { describeCleared } from '../concurrent-edits.ts';
+import { describeEdits, describeFields } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { withExcerpts } from './audit-log.ts';
 import { createChangedEntries } from './changed-entry.ts';
@@ -36,6 +36,7 @@ export function createFindings(unit: CaseUnit): Findings {
     addFinding(caseId, payload, actor) {
       const given = readRecord(payload);
       const title = readText(given.title);
+      const description = sentText(given.description) ?? '';
       const severity = sentText(given.severity) || 'Medium';
       const status = sentText(given.status) || 'Open';
       const level = severity === 'Critical' ? 'Error' : 'Warning';
@@ -44,7 +45,7 @@ export function createFindings(unit: CaseUnit): Findings {
         const { lastInsertRowid } = statements.stmtInsertFinding.run({
           case_id: caseId,
           title,
-          description: sentText(given.description) ?? '',
+          description,
           severity,
           status,
           created_at: now,
@@ -53,7 +54,7 @@ export function createFindings(unit: CaseUnit): Findings {
         return {
           result: Number(lastInsertRowid),
           message: `Finding added (${severity}): ${title}`,
-          meta: { title, severity, status },
+          meta: withExcerpts({ title, severity, status, ...describeFields({ description }) }),
         };
       });
     },
@@ -74,8 +75,8 @@ export function createFindings(unit: CaseUnit): Findings {
           updated_at: now,
         });
         if (!changes) throw new Error(NOT_FOUND);
-        const cleared = describeCleared(before, readEntry(caseId, findingId));
-        return { result: true, message, meta: withExcerpts({ findingId, patch, ...cleared }) };
+        const meta = { findingId, ...describeEdits(patch, before, readEntry(caseId, findingId)) };
+        return { result: true, message, meta: withExcerpts(meta) };
       }),
 
     listFindings: (caseId) => statements.stmtListFindings.all(caseId),
@@ -83,9 +84,10 @@ export function createFindings(unit: CaseUnit): Findings {
     deleteFinding: (caseId, findingId, actor, expected) =>
       changeCase(caseId, actor, { level: 'Info', category: 'Finding' }, () => {
         refuseChanged(caseId, findingId, expected);
+        const meta = withExcerpts({ findingId, ...describeFields(readEntry(caseId, findingId)) });
         const removed = remove.get(findingId, caseId);
         if (!removed) throw new Error(NOT_FOUND);
-        return { result: true, message: `Finding deleted: ${removed.title ?? ''}`, meta: { findingId } };
+        return { result: true, message: `Finding deleted: ${removed.title ?? ''}`, meta };
       }),
   };
 }

@@ -1,7 +1,7 @@
 import { QelTimeFormat } from '../../shared/time-format.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
-import { describeCleared } from '../concurrent-edits.ts';
+import { describeEdits, describeFields } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { createChangedEntries } from './changed-entry.ts';
 import { taskRecord } from './entry-records.ts';
@@ -82,8 +82,8 @@ export function createTasks(unit: CaseUnit): Tasks {
         if (!changes) throw new Error(NOT_FOUND);
         if (dueDate === '') clearDueDate.run(taskId);
         if (patch.completedAt === null) reopen.run(taskId);
-        const cleared = describeCleared(before, readEntry(caseId, taskId));
-        return { result: true, message, meta: { taskId, patch, ...cleared } };
+        const meta = { taskId, ...describeEdits(patch, before, readEntry(caseId, taskId)) };
+        return { result: true, message, meta };
       }),
 
     listTasks: (caseId) => statements.stmtListTasks.all(caseId),
@@ -91,9 +91,10 @@ export function createTasks(unit: CaseUnit): Tasks {
     deleteTask: (caseId, taskId, actor, expected) =>
       changeCase(caseId, actor, { level: 'Info', category: 'Task' }, () => {
         refuseChanged(caseId, taskId, expected);
+        const meta = { taskId, ...describeFields(readEntry(caseId, taskId)) };
         const removed = remove.get(taskId, caseId);
         if (!removed) throw new Error(NOT_FOUND);
-        return { result: true, message: `Task deleted: ${removed.title ?? ''}`, meta: { taskId } };
+        return { result: true, message: `Task deleted: ${removed.title ?? ''}`, meta };
       }),
 
     listOverdueTasks: (limit) => statements.stmtOverdueTasks.all(limit || 25),

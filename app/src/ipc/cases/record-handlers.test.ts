@@ -19,5 +19,6 @@ test('the audit row of an update names who sent it, whatever the page says', () 
     .prepare('SELECT actor, meta_json FROM logs ORDER BY id DESC')
     .raw()
     .get() as string[];
-  assert.deepEqual([actor, meta], ['Ana', `{"taskId":${taskId},"patch":{"status":"Done","actor":"Ana"}}`]);
+  const expected = { taskId, patch: { status: 'Done', actor: 'Ana' }, was: { status: 'Open' } };
+  assert.deepEqual([actor, meta], ['Ana', JSON.stringify(expected)]);
 });

@@ -40,6 +40,7 @@ const CSS = `
 .day, .event { display: flex; column-gap: 6pt; break-inside: avoid; }
 .day > :first-child, .when { flex: 0 0 98px; }
 .day { break-after: avoid; }
+.long { break-inside: auto; }
 .day .export-section-title { margin: 7pt 0 6pt; color: var(--exp-navy); }
 .spine { flex: 0 0 17px; margin-left: 17px; border-left: 1px solid var(--exp-border-strong); }
 .badge { display: flex; align-items: center; justify-content: center; width: 27px; height: 27px; margin-left: -14px; border: 1.5px solid; border-radius: 50%; background: var(--exp-white); }
@@ -118,6 +119,9 @@ function buildEvents(rows: readonly AuditLogEntry[]): Content {
   });
 }
 
+/** Some ten lines. */
+const LONG_SUMMARY = 1000;
+
 const clockOf = ({ ts }: AuditLogEntry): string =>
   QelTimeFormat.formatLocalTime(ts || null, { includeSeconds: true });
 const referenceOf = ({ id }: AuditLogEntry): string => `EVT-${String(id).padStart(6, '0')}`;
@@ -129,7 +133,8 @@ function buildEvent({ event: row, first, count }: EventRun<AuditLogEntry>): Html
   const isManual = type === 'manual';
   const summary = summarizeAuditMetadata(row) || (isManual && limitSummary(readText(row.message)));
   const id = row.id ?? 0;
-  return html`<div class="event">
+  // A long event would leave the rest of its page empty.
+  return html`<div class="event ${summary && summary.length > LONG_SUMMARY && 'long'}">
     <div class="when">
       <div class="clock">${count > 1 && `${clockOf(first)} –`} ${clockOf(row)}</div>
       <div>${QelTimeFormat.formatUtcOffset(row.ts ?? '')}</div>

@@ -105,9 +105,12 @@ test("a row's metadata is summarised in some redacted lines", () => {
     ],
     [
       {
-        changes: Array.from({ length: 9 }, (_none, index) => ({ field: `${index}`, after: 'x'.repeat(90) })),
+        changes: Array.from({ length: 50 }, (_none, index) => ({
+          field: `${index}`,
+          after: 'x'.repeat(4000),
+        })),
       },
-      `${Array.from({ length: 7 }, (_none, index) => `${index} changed to ${'x'.repeat(80)}….`).join(' ')} And 2 more.`,
+      `${Array.from({ length: 38 }, (_none, index) => `${index} changed to ${'x'.repeat(240)}….`).join(' ')} And 12 more.`,
     ],
     [
       { changes: [{ field: 'text', before: `${'x'.repeat(500)}a`, after: `${'x'.repeat(500)}b` }] },
@@ -142,9 +145,11 @@ test("a row's metadata is summarised in some redacted lines", () => {
     ],
     [
       {
-        changes: [{ label: 'vehicles', after: Array.from({ length: 90 }, () => ({ name: 'x'.repeat(90) })) }],
+        changes: [
+          { label: 'vehicles', after: Array.from({ length: 200 }, () => ({ name: 'x'.repeat(90) })) },
+        ],
       },
-      `vehicles: ${Array.from({ length: 6 }, () => `${'x'.repeat(80)}… added`).join('; ')}; and 84 more.`,
+      `vehicles: ${Array.from({ length: 101 }, () => `${'x'.repeat(80)}… added`).join('; ')}; and 99 more.`,
     ],
     // An old list without identities doesn't say which organisation is which.
     [
@@ -167,6 +172,10 @@ test("a row's metadata is summarised in some redacted lines", () => {
     [
       { personId: 7, photo: { originalName: 'a.jpg', sizeBytes: 5, sha256: HASH } },
       `with the photo a.jpg (5 B), SHA-256 ${HASH}`,
+    ],
+    [
+      { personId: 7, removedLinkCount: 0, values: { role: 'Witness' }, photo: { originalName: 'a.jpg' } },
+      'with the photo a.jpg · role: Witness',
     ],
     [
       {
@@ -203,6 +212,15 @@ test("a row's metadata is summarised in some redacted lines", () => {
     [
       { personId: 7, patch: { role: 'Witness', phone: '' }, cleared: ['phone'] },
       'role: Witness · phone cleared',
+    ],
+    [
+      {
+        personId: 7,
+        patch: { role: 'Suspect', phone: '' },
+        was: { role: 'Witness', phone: '555-0147' },
+        cleared: ['phone'],
+      },
+      'role changed from Witness to Suspect · phone cleared (was 555-0147)',
     ],
     [{ clipId: 7, clipStartAt: { before: 1, after: 2 } }, 'clip start at changed from 1 to 2'],
     [{ personId: 7 }, 'person id: 7'],

@@ -7,19 +7,22 @@ import { isStructuredAuditValue, wordAuditValue } from './audit-timeline.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Some lines of a printed timeline. */
-const MAX_LENGTH = 700;
-const MAX_LIST_LENGTH = 600;
+/** Some pages of a printed timeline: what was changed at once is told whole. */
+const MAX_LENGTH = 10_000;
+/** For one text. The second is for rows in which longer ones would leave no room for the others. */
+const VALUE_LENGTHS = [4000, 240] as const;
+const MAX_LIST_LENGTH = 700;
 const MAX_FACT_LENGTH = 240;
-const MAX_VALUE_LENGTH = 80;
+const MAX_NAME_LENGTH = 80;
+/** A value that would run into the words around it. An initial ends no sentence. */
+const NEEDS_QUOTES = /[.!?]$|[\p{L}\p{N}]{3}[.!?] |[;·] | to |^.{60,} /u;
 /** What is private, or nothing for people. */
 const UNTOLD_KEY = /path|root|password|passphrase|token|secret|key|url|^actor$|^evidenceIdList/i;
 
 /** Changed fields and lists, photos, and the files that have left the workspace; '' for none. */
 export function describeAuditChanges(meta: Fields): string {
-  const changes = readList(meta.changes).map(readRecord).map(describeChange).filter(Boolean);
-  const shown = takeFitting(changes, MAX_LENGTH);
-  const more = changes.length - shown.length;
+  const changes = readList(meta.changes).map(readRecord);
+  const { shown, more } = tellAll((longest) => changes.map((change) => describeChange(change, longest)));
   return (
     [...shown, more > 0 && `And ${more} more.`].filter(Boolean).join(' ') ||
     describeTextList(meta) ||
@@ -31,27 +34,46 @@ export function describeAuditChanges(meta: Fields): string {
   );
 }
 
+/** The texts that have room, with long values cut shorter where the other texts would have none. */
+function tellAll(wordAll: (longest: number) => readonly string[], room = MAX_LENGTH) {
+  let told: readonly string[] = [];
+  let shown: readonly string[] = [];
+  for (const longest of VALUE_LENGTHS) {
+    told = wordAll(longest).filter(Boolean);
+    shown = takeFitting(told, room);
+    if (shown.length === told.length) break;
+  }
+  return { shown, more: told.length - shown.length };
+}
+
 /**
- * Every member that people can read, as "role: Witness · phone cleared". The members of a patch count like the row's own.
- * Ids are told only where nothing else is.
+ * Every member that people can read, as "role changed from Witness to Suspect · phone cleared (was 555-0147)". The members
+ * of a patch count like the row's own. Older rows don't say what a field had been. Ids are told only where nothing else is.
  */
-export function describeAuditFields({ patch, values, cleared, ...meta }: Fields): string {
-  const entries = Object.entries({ ...meta, ...readRecord(patch), ...readRecord(values) }).flatMap(
-    ([key, value]) => {
-      // On a map without ground, coordinates mean nothing.
-      if (/^(?:lat|lng)2?$/.test(key)) return key === 'lat' ? [{ isId: false, text: 'position' }] : [];
-      const text = UNTOLD_KEY.test(key) ? '' : describeField(wordsOf(key), value);
-      return text ? [{ isId: /(?:^|_)ids?$|Ids?$/.test(key), text }] : [];
-    },
-  );
-  const facts = [
-    ...entries.filter(({ isId }) => !isId).map(({ text }) => text),
-    // Older rows don't name what was emptied. They may hold a whole form, in which an empty field had been empty before.
-    ...readList(cleared).map((field) => `${wordsOf(readText(field))} cleared`),
-  ];
-  const told = facts.length ? facts : entries.map(({ text }) => text);
-  const shown = takeFitting(told, MAX_LENGTH);
-  const more = told.length - shown.length;
+export function describeAuditFields({ patch, values, was, cleared, ...meta }: Fields): string {
+  const former = readRecord(was);
+  // Older rows don't name what was emptied. They may hold a whole form, in which an empty field had been empty before.
+  const emptied = readList(cleared).map(readText);
+  const members = { ...meta, ...readRecord(patch), ...readRecord(values) };
+  const keys = Object.keys(members).filter((key) => !emptied.includes(key));
+  const isId = (key: string) => /(?:^|_)ids?$|Ids?$/.test(key);
+  const word = (key: string, longest: number): string => {
+    // On a map without ground, coordinates mean nothing.
+    if (/^(?:lat|lng)2?$/.test(key)) return key === 'lat' ? 'position' : '';
+    if (UNTOLD_KEY.test(key)) return '';
+    if (key in former) return describeValue(wordsOf(key), former[key], members[key], longest);
+    return describeField(wordsOf(key), members[key], longest);
+  };
+  const wordEmptied = (key: string, longest: number): string =>
+    (!UNTOLD_KEY.test(key) && describeValue(wordsOf(key), former[key], '', longest)) ||
+    `${wordsOf(key)} cleared`;
+  const { shown, more } = tellAll((longest) => {
+    const facts = [
+      ...keys.filter((key) => !isId(key)).map((key) => word(key, longest)),
+      ...emptied.map((key) => wordEmptied(key, longest)),
+    ].filter(Boolean);
+    return facts.length ? facts : keys.map((key) => word(key, longest));
+  });
   return [...shown, more > 0 && `and ${more} more`].filter(Boolean).join(' · ');
 }
 
@@ -76,29 +98,33 @@ export function describeFile(name: string, sizeBytes: unknown, sha256: unknown):
 const wordsOf = (key: string): string =>
   key.replaceAll('_', ' ').replace(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
-function describeField(name: string, value: unknown): string {
-  if (isRecord(value) && 'after' in value) return describeValue(name, value.before, value.after);
+function describeField(name: string, value: unknown, longest: number): string {
+  if (isRecord(value) && 'after' in value) return describeValue(name, value.before, value.after, longest);
   const text = Array.isArray(value) ? joinNames(value.map(wordValue).filter(Boolean)) : wordValue(value);
-  return text && `${name}: ${excerptAt(text, 0, MAX_FACT_LENGTH)}`;
+  return text && `${name}: ${excerptAt(text, 0, longest)}`;
 }
 
-function describeChange(change: Fields): string {
+function describeChange(change: Fields, longest: number): string {
   const name = excerptAt(wordValue(change.label || change.field || 'Value'), 0, 60);
   const [before, after] = [change.before ?? change.from, change.after ?? change.to];
   const text = [before, after].some(isStructuredAuditValue)
-    ? describeRecords(name, before, after)
-    : describeValue(name, before, after);
-  return text && `${text}.`;
+    ? describeRecords(name, before, after, longest)
+    : describeValue(name, before, after, longest);
+  return text && (/[.!?]”$/.test(text) ? text : `${text}.`);
 }
 
-function describeValue(name: string, before: unknown, after: unknown): string {
-  const [from, to] = excerptsOfChange(wordValue(before), wordValue(after), MAX_VALUE_LENGTH);
+function describeValue(name: string, before: unknown, after: unknown, longest: number): string {
+  const texts = excerptsOfChange(wordValue(before), wordValue(after), longest);
+  const [from, to] = texts.some((text) => NEEDS_QUOTES.test(text))
+    ? texts.map((text) => text && `“${text}”`)
+    : texts;
   if (!to) return from ? `${name} cleared (was ${from})` : '';
+  if (from === to) return `${name} changed (${to})`; // In its line breaks, or in what may not be shown.
   return from ? `${name} changed from ${from} to ${to}` : `${name} changed to ${to}`;
 }
 
 /** Vehicles and organisations are logged as the whole list before and after the change. */
-function describeRecords(name: string, before: unknown, after: unknown): string {
+function describeRecords(name: string, before: unknown, after: unknown, longest: number): string {
   const [was, is] = [readRecords(before), readRecords(after)];
   const unclear = `${name} changed`;
   if (!was || !is) return unclear;
@@ -107,14 +133,16 @@ function describeRecords(name: string, before: unknown, after: unknown): string 
   const removed = was.filter((record) => !findAfter(record));
   // Without identities, a changed record looks like one that was removed and another that was added.
   if (added.length && removed.length && ![...added, ...removed].every(identityOf)) return unclear;
-  const parts = [
-    ...added.map((record) => `${nameOf(record)} added`),
-    ...removed.map((record) => `${nameOf(record)} removed${describeLostPhoto(record)}`),
-    ...is.flatMap((record) => describeRecord(record, findBefore(record))),
+  const wordAll = (length: number) => [
+    ...added.map((record) => `${nameOf(record)} added${describeContent(record, length)}`),
+    ...removed.map(
+      (record) => `${nameOf(record)} removed${describeLostPhoto(record)}${describeContent(record, length)}`,
+    ),
+    ...is.flatMap((record) => describeRecord(record, findBefore(record), length)),
   ];
-  if (!parts.length) return unclear;
-  const shown = takeFitting(parts, MAX_LIST_LENGTH);
-  const more = parts.length - shown.length;
+  // A text before and after the change, and the rest of its record.
+  const { shown, more } = tellAll(wordAll, 2 * longest + 1000);
+  if (!shown.length) return unclear;
   return `${name}: ${[...shown, more > 0 && `and ${more} more`].filter(Boolean).join('; ')}`;
 }
 
@@ -141,14 +169,26 @@ function finderIn(records: readonly Fields[]): (record: Fields) => Fields | unde
 }
 
 const nameOf = (record: Fields): string =>
-  excerptAt(nameOfEmbedded(record) || '(unnamed)', 0, MAX_VALUE_LENGTH);
+  excerptAt(nameOfEmbedded(record) || '(unnamed)', 0, MAX_NAME_LENGTH);
 
-const describeRecord = (record: Fields, before: Fields = record): string[] =>
+const isTold = (field: string): boolean => field !== '_qelEntityId' && !field.startsWith('photo');
+
+/** What the record says besides its name. */
+function describeContent(record: Fields, longest: number): string {
+  const name = nameOfEmbedded(record);
+  const facts = Object.entries(record)
+    .filter(([field, value]) => isTold(field) && !/^(?:make|model)$/.test(field) && value !== name)
+    .map(([field, value]) => describeField(wordsOf(field), value, longest))
+    .filter(Boolean);
+  return facts.length ? ` (${facts.join(' · ')})` : '';
+}
+
+const describeRecord = (record: Fields, before: Fields = record, longest: number): string[] =>
   Object.keys({ ...before, ...record })
-    .filter((field) => field !== '_qelEntityId' && !field.startsWith('photo'))
+    .filter(isTold)
     .filter((field) => JSON.stringify(before[field] ?? '') !== JSON.stringify(record[field] ?? ''))
     .map((field) => {
-      const change = describeValue(wordsOf(field), before[field], record[field]);
+      const change = describeValue(wordsOf(field), before[field], record[field], longest);
       return `${nameOf(record)}: ${change || `${wordsOf(field)} changed`}`;
     });
 
@@ -169,7 +209,10 @@ function describePhotos(meta: Fields): string {
     const { originalName, originalSize, originalHash } = readRecord(one);
     return one ? describeFile(wordValue(originalName) || 'a photo', originalSize, originalHash) : '';
   });
-  if (!photo && !former) return describeLostPhoto(meta).trim();
+  if (!photo && !former) {
+    const lost = describeLostPhoto(meta).trim();
+    return lost && [lost, describeAuditFields({ values: meta.values })].filter(Boolean).join(' · ');
+  }
   const name = wordValue(meta.name);
   return `${name && `${name}: `}${[photo, former].filter(Boolean).join(', in place of ')}`;
 }
@@ -211,7 +254,7 @@ export function describeFileNames({ fileNames, fileCount }: Fields): string {
 function joinNames(names: readonly string[], count = 0): string {
   const shown = takeFitting(
     names.map((name) => excerptAt(name, 0, MAX_FACT_LENGTH)),
-    MAX_LENGTH,
+    MAX_LIST_LENGTH,
   );
   const more = Math.max(names.length, count) - shown.length;
   return `${shown.join(', ')}${more > 0 ? ` and ${more} more` : ''}`;
