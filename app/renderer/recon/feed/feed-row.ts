@@ -50,15 +50,16 @@ export function createFeedRow(): FeedRow {
     element,
     show(place) {
       const { events, conflicts } = recon;
-      const textOf = (name: 'category' | 'eventType' | 'title' | 'description' | 'device' | 'person') =>
-        events.texts[events[name][place] ?? -1] ?? '';
+      const textOf = (
+        name: 'category' | 'eventType' | 'title' | 'description' | 'device' | 'person' | 'location',
+      ) => events.texts[events[name][place] ?? -1] ?? '';
       time.data = fmtTs(events.time[place] ?? null);
       dot.className = `recon-cat cat-${normalizeReconSourceCategory(textOf('category'))}`;
       type.show(textOf('eventType'));
       element.classList.toggle('is-untyped', !textOf('eventType'));
       conflict.style.visibility = conflicts[place] ? '' : 'hidden'; // Quicker than taking it out of the layout.
       person.show(textOf('person'));
-      device.show(textOf('device'));
+      device.show([...new Set([textOf('device'), textOf('location')])].filter(Boolean).join(' · '));
       description.show(textOf('description') || textOf('title'), textOf('description'));
       edit.dataset.eventId = String(events.id[place]);
       edit.ariaLabel = `Correct event: ${time.data} ${textOf('eventType') || textOf('title')}`.trimEnd();

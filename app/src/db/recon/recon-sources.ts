@@ -246,6 +246,7 @@ export function createReconSources(
           audit(case_id, actor, 'source events replaced', {
             sessionId,
             sourceId,
+            sourceName: row.source_name ?? '',
             eventCount,
             parseFailureCount,
             ...(timeZone && { timeZone }),

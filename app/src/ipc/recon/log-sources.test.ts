@@ -203,11 +203,17 @@ describe('a log whose times name no zone', () => {
       'Event Time (UTC-05:00)': 'Event Time (UTC-05:00)\n2024-01-15 14:30\n',
       'Occurred (EST)': 'Occurred (EST)\n2024-01-15 14:30\n',
       'Datetime [US/Eastern]': 'Datetime [US/Eastern]\n2024-01-15 14:30\n',
-      '': 'Time,Time Zone\n2024-01-15 14:30Z,UTC\n',
     };
     for (const [column, log] of Object.entries(logs)) {
       const told = `The times were read as Europe/Berlin. Check that the column "${column}" says the same.`;
-      assert.deepEqual((await parse(log)).parsed.warnings, column ? [told] : []);
+      assert.deepEqual((await parse(log)).parsed.warnings, [told]);
+    }
+    for (const log of [
+      'Time,Time Zone\n2024-01-15 14:30Z,UTC\n',
+      'Date/Time - UTC+00:00 (M/d/yyyy)\n1/15/2024 2:30:00 PM\n',
+      'Time,Duration (est)\n2024-01-15 14:30,5\n',
+    ]) {
+      assert.deepEqual((await parse(log)).parsed.warnings, [], log);
     }
   });
 

@@ -100,7 +100,8 @@ const partOfHeader = (parts: string): RegExp =>
 const DATE_ONLY = wholeHeader('date event_date log_date alarm_date incident_date trans_date access_date');
 const TIME_ONLY = wholeHeader('time event_time log_time alarm_time trans_time access_time clock_time');
 const HALF_DAY = wholeHeader('am_pm ampm meridiem');
-const OFFSET = /((utc|gmt)[\s/]*)+[+\-\u2212]\s*\d/g;
+/** An offset of zero, as in "UTC+00:00", names UTC itself. */
+const OFFSET = /((utc|gmt)[\s/]*)+[+\-\u2212]\s*(?!00?(:?00)?(?![\d:]))\d/g;
 const TIME_ZONE = wholeHeader('time_zone tz utc_offset gmt_offset time_zone_offset');
 /** "Occurred (EST)", "Time (America/New_York)" */
 const NAMED_ZONE =
@@ -197,9 +198,14 @@ export const namesUtc = (header: string): boolean =>
       .replace(/\W+/g, '_'),
   );
 
-/** Whether the column says in which time zone the log's clock stands: in its cells, or as "Time (GMT+1)". */
-export const namesTimeZone = (header: string): boolean =>
-  TIME_ZONE.test(plainName(header)) || keyOf(header).search(OFFSET) >= 0 || NAMED_ZONE.test(keyOf(header));
+/**
+ * Whether the column says in which time zone the log's clock stands: in its cells, or as "Time (GMT+1)". Beside anything
+ * but a time, "(est)" means estimated.
+ */
+export const namesTimeZone = (header: string, isTime: boolean): boolean =>
+  TIME_ZONE.test(plainName(header)) ||
+  keyOf(header).search(OFFSET) >= 0 ||
+  (isTime && NAMED_ZONE.test(keyOf(header)));
 
 const normalized = (headers: readonly string[]): string[] => headers.map(keyOf).filter(Boolean);
 

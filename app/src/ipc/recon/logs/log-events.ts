@@ -2,7 +2,7 @@ import type { ReconLogEvent } from '../../../db/recon/parsed-log.ts';
 import type { DateOrder, MappedHeaders } from '../../../shared/recon/recon-records.ts';
 import { columnOf, namesTimeZone, type ReconFieldName } from './column-mapping.ts';
 import type { CsvRow } from './csv-parser.ts';
-import { createTimeReader, findLogTimes } from './log-times.ts';
+import { createTimeReader, findLogTimes, timeHeadersOf } from './log-times.ts';
 import { type LogFile, nameColumns, readLogRows } from './read-log.ts';
 import { createDateOrderInference, type LogTime } from './timestamps.ts';
 
@@ -46,7 +46,8 @@ export function readLogEvents(file: LogFile, reading: LogReading, throwIfCancell
     name: `${JSON.stringify(header)}:`,
     column: headers.lastIndexOf(header),
   }));
-  const zoneColumn = headers.find(namesTimeZone);
+  const timeHeaders = timeHeadersOf(headers, mapping);
+  const zoneColumn = headers.find((header) => namesTimeZone(header, timeHeaders.includes(header)));
   const inference = createDateOrderInference();
   const seen = createTimeSummary();
   let failures = 0;

@@ -24,14 +24,17 @@ export function findLogTimes(headers: readonly string[], mapping: MappedHeaders)
   };
 }
 
+/** The headers of the columns that hold date and time of day. */
+export const timeHeadersOf = (headers: readonly string[], mapping: MappedHeaders): readonly string[] =>
+  (['timestamp', '_time_part'] as const).flatMap((field) => headers[columnOf(field, headers, mapping)] ?? []);
+
 /** Returns the function that reads such a time. Without a zone in text or header, it is one of the given time zone. */
 export function createTimeReader(
   headers: readonly string[],
   mapping: MappedHeaders,
   { dateOrder, timeZone }: { readonly dateOrder: DateOrder; readonly timeZone: string },
 ): (text: string) => LogTime | null {
-  const timeHeaders = ['timestamp', '_time_part'] as const;
-  const isUtc = timeHeaders.some((field) => namesUtc(headers[columnOf(field, headers, mapping)] ?? ''));
+  const isUtc = timeHeadersOf(headers, mapping).some(namesUtc);
   const clock = createZoneClock(isUtc ? 'UTC' : timeZone);
   return (text) => {
     const time = parseTimestamp(text, dateOrder, clock);

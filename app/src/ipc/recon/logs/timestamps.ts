@@ -8,23 +8,27 @@ const MINUTE_MS = 60_000;
 /** Databases write more than milliseconds. */
 const TIME = String.raw`(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d{1,3})\d*)?)?`;
 /**
- * Web pages put a comma between date and time, some devices a dash or a colon. A colon needs a year of four digits
- * before it: in "Jan 15 22:14:15", which has no year, it follows the hour.
+ * Web pages put a comma between date and time, some devices a dash or a colon. A colon needs a year before it: in
+ * "Jan 15 22:14:15" and "01/15-14:05:09", which have none, it follows the hour. After a year of two digits, it is read
+ * only where a time with seconds comes next.
  */
-const AND_TIME = String.raw`(?:(?:T|\s*,\s*|\s+|-|(?<=\d{4}.*):)${TIME})?`;
+const COLON = String.raw`(?:(?<=\d{4}.*):|(?<=(?:/\w+/|-\w+-|\.\w+\.)\d\d):(?=\d\d?:\d\d:))`;
+const AND_TIME = String.raw`(?:(?:T|\s*,\s*|\s+|-|${COLON})${TIME})?`;
 const MONTH = String.raw`([a-z]{3,9})\.?`;
 const WEEKDAY = String.raw`(?:[a-z]{3,9},?\s+)?`;
 const GAP = String.raw`[\s/-]+`;
 const COMMA_OR_GAP = String.raw`(?:\s*,\s*|${GAP})`;
 
-const ZONE = /\s*(?:(Z|UTC?|GMT)|([ECMP][SD]T)|(?:UTC|GMT)?([+-])(\d{2}):?(\d{2})?)$/i;
+/** Phones' logs write "(UTC+1)". One digit is an offset only behind such a name. */
+const ZONE =
+  /\s*\(?(?:(Z|UTC?|GMT)|([ECMP][SD]T)|(?:UTC|GMT)?([+-])(\d{2}|(?<=(?:UTC|GMT)[+-])\d):?(\d{2})?)\)?$/i;
 const HALF_DAY = new RegExp(String.raw`^(.*?)${TIME}\s*([AP])\.?M\.?$`, 'is');
 /** No time is longer. A hostile log could otherwise keep the patterns busy for hours. */
 const MAX_LENGTH = 100;
 /** Unix seconds or milliseconds. Other numbers, such as 240115143000, are a date without signs between its parts. */
 const EPOCH = /^(\d{9,10}|\d{13})$/;
 const NUMERIC_DATE = new RegExp(
-  String.raw`^${WEEKDAY}(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})(?!\d|(?<!\d{4}):)`,
+  String.raw`^${WEEKDAY}(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})(?!\d|(?<!\d{4}):(?!\d\d?:\d\d:))`,
   'i',
 );
 
