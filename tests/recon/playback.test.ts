@@ -25,7 +25,8 @@ async function isInStep(): Promise<boolean> {
   const [hours = 0, minutes = 0, seconds = 0] = clock.split(':').map(Number);
   const distances = [...document.querySelectorAll('video')].map((video) => {
     const label = video.parentElement?.querySelector('.recon-pane-badge--cam')?.textContent;
-    const start = Date.parse(clips.find((clip) => clip.label === label)?.clipStartAt ?? '');
+    const clip = clips.find((one) => one.label === label);
+    const start = Date.parse(clip?.clipStartAt ?? clip?.assumedStartAt ?? '');
     const playhead = new Date(start).setHours(hours, minutes, 0, Math.round(seconds * 1000));
     return Math.abs(readPictureNumber(video) - Math.floor((playhead - start) / 40));
   });
@@ -52,7 +53,9 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
     const clips = await page.evaluate(() => qelApi.reconClipList(1));
     const clip = clips.find(({ label }) => label === name);
     assert.ok(clip);
-    return { ...clip, start: clip.clipStartAt ?? '', end: clip.clipEndAt ?? '' };
+    const start = clip.clipStartAt ?? clip.assumedStartAt ?? '';
+    const end = start && new Date(Date.parse(start) + clip.durationMs).toISOString();
+    return { ...clip, start, end: clip.clipEndAt ?? end };
   };
   const saveField = async (field: string, text: string) => {
     await page.$eval(field, (one) => (one as HTMLInputElement).select());
@@ -169,6 +172,7 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
       await saveField('#recon-clip-label', 'Hall');
       assert.equal((await findClip('Hall')).start, hall.start);
       await press(open);
+      await press('#recon-drawer [title="Set start to current playhead"]');
       await saveField('#recon-clip-start', '');
       assert.deepEqual([(await findClip('Hall')).start, (await findClip('Hall')).end], ['', '']);
       await press(open);

@@ -14,7 +14,7 @@ import { openClipDrawer } from './clip-drawer.ts';
 
 let context: Pick<PageContext, 'api' | 'showToast'>;
 
-/** Brings videos into the session, and lays them on the timeline one after the other. */
+/** Brings videos into the session. The timeline shows them from the playhead on until somebody gives their times. */
 export const qelReconClipImports = Object.freeze({
   init(given: typeof context): void {
     context = given;
@@ -33,11 +33,11 @@ async function addClips(): Promise<void> {
     endBusy = showBusy('Adding clips...', `Reading metadata for ${countOf(fileCount, 'video file')}.`);
   });
   try {
-    const answer = await api.reconClipAdd(session.id);
+    const answer = await api.reconClipAdd(session.id, recon.playheadMs || Date.now());
     if (answer.canceled || !isSame()) return;
     tellRejected(answer);
     await reloadRecon('clips');
-    if (isSame()) await showAdded(answer.ids);
+    if (isSame()) showAdded(answer.ids);
   } catch (error) {
     if (isSame()) showToast(formatActionError('Adding video clips', error), 'error', 6000);
   } finally {
@@ -63,43 +63,11 @@ function tellRejected({ ids, rejected, reason, cleanupIncomplete }: ReconClipAdd
   }
 }
 
-async function showAdded(ids: readonly number[]): Promise<void> {
+function showAdded(ids: readonly number[]): void {
   const findClip = (id: number) => recon.clips.find((clip) => clip.id === id);
   const [first, ...others] = ids.flatMap((id) => findClip(id) ?? []);
   if (!first) return;
-  if (others.length) showStatus(`${ids.length} clips added. Reading their durations…`, 'info', 3000);
+  if (others.length) showStatus(`${ids.length} clips added.`, 'info', 3000);
   else if (!isDrawerTypedIn()) void openClipDrawer(first);
   void loadCopiesAhead([first, ...others]);
-  await placeAdded(ids);
-}
-
-/** The first begins at the playhead, and each next one where the one before it ends. */
-async function placeAdded(ids: readonly number[]): Promise<void> {
-  const { api, showToast } = context;
-  const isSame = followReconSession();
-  const findClip = (id: number) => recon.clips.find((clip) => clip.id === id);
-  let next = recon.playheadMs || Date.now();
-  let failure: unknown;
-  for (const id of ids) {
-    const known = findClip(id)?.durationMs;
-    const durationMs = known || (await api.reconClipProbe(id).catch(() => null))?.durationMs || 0;
-    const clip = findClip(id);
-    if (!isSame()) return;
-    if (!clip) continue; // The user has removed it meanwhile.
-    const place = clip.clipStartAt
-      ? {}
-      : {
-          clipStartAt: new Date(next).toISOString(),
-          clipEndAt: durationMs ? new Date(next + durationMs).toISOString() : null,
-        };
-    await api
-      .reconClipUpdate(id, { ...(durationMs && !known && { durationMs }), ...place })
-      .catch((error) => {
-        failure ??= error;
-      });
-    next += durationMs;
-  }
-  if (!isSame()) return;
-  if (failure) showToast(formatActionError('Placing the clips', failure), 'error');
-  await reloadRecon('clips');
 }

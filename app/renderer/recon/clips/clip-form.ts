@@ -6,7 +6,7 @@ import { icon, make } from '../../page/elements.ts';
 import { replaceText } from '../../page/replace-text.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { fileNameOf } from '../clip-names.ts';
-import { lengthOf, startOf } from '../clip-times.ts';
+import { givenStartOf, lengthOf } from '../clip-times.ts';
 import { canRetry } from '../playback/media.ts';
 import { timeOf } from '../state.ts';
 import { showStatus } from '../status.ts';
@@ -129,7 +129,7 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
       if (pin.checked === pin.defaultChecked) pin.checked = clip.isPinned;
       pin.defaultChecked = clip.isPinned;
       end.readOnly = clip.durationMs > 0;
-      notice.hidden = startOf(clip) !== null;
+      notice.hidden = givenStartOf(clip) !== null;
       retry.hidden = !canRetry(clip);
       const preparation = preparationText(clip);
       facts.replaceChildren(
@@ -164,7 +164,8 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
   };
 
   function readTimes(): ReconClipPatch | null {
-    if (!start.value.trim()) return { clipStartAt: null, clipEndAt: null }; // Takes the clip off the timeline.
+    // Emptied, the field takes the clip off the timeline.
+    if (!start.value.trim()) return hasChanged(start) ? { clipStartAt: null, clipEndAt: null } : {};
     // The fields show no milliseconds, so a time that is left as it was is taken from the clip.
     const startMs = hasChanged(start) ? dateTime24InputToMs(start.value) : timeOf(clip.clipStartAt);
     if (startMs === null) return refuse(start, 'start');

@@ -9,7 +9,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { placeRows } from '../../page/windowed-list.ts';
 import { nameOf } from '../clip-names.ts';
-import { spanOf, startOf } from '../clip-times.ts';
+import { givenStartOf, spanOf, startOf } from '../clip-times.ts';
 import { isAt } from '../playback/active-clips.ts';
 import { onMediaChanged, retryMedia } from '../playback/media.ts';
 import { reloadRecon } from '../records.ts';
@@ -81,7 +81,7 @@ function markActive(): void {
 
 function drawRow(clip: ReconClip, isActive: boolean): HTMLElement {
   const { id, isPinned, filePath } = clip;
-  const start = startOf(clip);
+  const start = givenStartOf(clip);
   const button = (name: string, label: string, attributes: Record<string, string>) =>
     make(
       'button',
@@ -126,7 +126,7 @@ function showClip(clip: ReconClip): void {
   const start = startOf(clip);
   if (start !== null) seekTo(start);
   void openClipDrawer(clip);
-  if (start === null) {
+  if (givenStartOf(clip) === null) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }
 }

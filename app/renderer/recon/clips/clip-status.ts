@@ -1,6 +1,6 @@
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { make } from '../../page/elements.ts';
-import { startOf } from '../clip-times.ts';
+import { givenStartOf } from '../clip-times.ts';
 import { mediaOf } from '../playback/media.ts';
 import { fmtTs } from '../time-text.ts';
 
@@ -17,7 +17,7 @@ export function preparationText(clip: ReconClip): HTMLElement | null {
 }
 
 export function placementText(clip: ReconClip): HTMLElement {
-  const start = startOf(clip);
+  const start = givenStartOf(clip);
   return start === null
     ? warning('Not placed - click to configure')
     : make('span', { class: 'number' }, fmtTs(start));

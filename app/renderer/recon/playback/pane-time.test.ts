@@ -17,4 +17,12 @@ test('a pane names the time of its picture when that isn’t the playhead’s', 
   for (const [playheadMs, pictureMs, says] of rows) {
     assert.deepEqual(describePaneTime(clip, playheadMs, pictureMs), says);
   }
+  const assumed = { ...clip, isAssumed: true };
+  assert.deepEqual(
+    [describePaneTime(assumed, at(5), at(2, 30)), describePaneTime(assumed, at(12), at(10))],
+    [
+      { notice: 'Not placed · 00:02:30', isOff: false },
+      { notice: 'Not placed', isOff: true },
+    ],
+  );
 });

@@ -1,8 +1,6 @@
 import { toLocalParts } from '../../../src/shared/values/local-date.ts';
+import type { ClipSpan } from '../clip-times.ts';
 import { fmtTs } from '../time-text.ts';
-import type { ClipOnTimeline } from './active-clips.ts';
-
-type Span = NonNullable<ClipOnTimeline['span']>;
 
 /** "20:02:30", or with the date if that isn't the playhead's. */
 function clockText(ms: number, playheadMs: number): string {
@@ -24,9 +22,15 @@ const CLOSE_MS = 2000;
 /**
  * What a pane says of its clip's time: how long it has run at the playhead, or a `notice` that the picture is one of
  * another time. A pinned clip stays before its start and after its end (`isOff`), and a recording of motion has pauses.
- * `pictureMs` is the time of the picture, NaN if that isn't known.
+ * `pictureMs` is the time of the picture, NaN if that isn't known. Of a clip whose time nobody has given, it says only
+ * how far into the recording its picture is.
  */
-export function describePaneTime({ start, end }: Span, playheadMs: number, pictureMs: number) {
+export function describePaneTime({ start, end, isAssumed }: ClipSpan, playheadMs: number, pictureMs: number) {
+  if (isAssumed) {
+    const isOff = playheadMs < start || playheadMs > end;
+    const shownMs = Number.isNaN(pictureMs) ? playheadMs : pictureMs;
+    return { notice: isOff ? 'Not placed' : `Not placed · ${elapsedText(shownMs - start)}`, isOff };
+  }
   const nameTime = (ms: number) => clockText(ms, playheadMs);
   if (playheadMs > end) return { notice: `Ended ${nameTime(end)}`, isOff: true };
   if (playheadMs < start) return { notice: `Starts ${nameTime(start)}`, isOff: true };
@@ -38,7 +42,7 @@ export function describePaneTime({ start, end }: Span, playheadMs: number, pictu
 
 export function showPaneTime(
   time: HTMLElement,
-  span: Span,
+  span: ClipSpan,
   playheadMs: number,
   pictureMs = Number.NaN,
 ): void {

@@ -2,7 +2,7 @@ import type { ReconClip, ReconMapClip } from '../../../src/shared/recon/recon-re
 import { el, icon, make } from '../../page/elements.ts';
 import { placeChildren } from '../../page/windowed-list.ts';
 import { nameOf } from '../clip-names.ts';
-import { lengthOf, startOf } from '../clip-times.ts';
+import { givenStartOf, lengthOf, startOf } from '../clip-times.ts';
 import { isBeingPrepared } from '../playback/media.ts';
 import { recon } from '../state.ts';
 import type { TimelineView } from './lane.ts';
@@ -136,16 +136,18 @@ export const barNameOf = ({ kind, clip }: TimelineClip): string =>
 function drawBar(kind: ClipKind, clip: TimelineClip['clip']): HTMLElement {
   const video = kind === 'video' ? (clip as ReconClip) : null;
   const isPlaced = startOf(clip) !== null;
+  const isAssumed = givenStartOf(clip) === null;
   const name = barNameOf({ kind, clip });
-  const state = isPlaced ? '' : ' recon-clip-bar--unplaced';
+  const state = isPlaced ? (isAssumed ? ' recon-clip-bar--assumed' : '') : ' recon-clip-bar--unplaced';
   const work = video && isBeingPrepared(video) ? ' recon-clip-bar--preparing' : '';
   const look = { class: `recon-clip-bar recon-clip-bar--${kind}${state}${work}` };
   const label = make('span', { class: 'truncate', dir: 'auto' }, name);
   if (isPlaced) {
     const isFixed = recon.tab === 'playback'; // A press there moves the time.
+    const what = isAssumed ? `${name} - not placed yet` : name;
     return make(
       'div',
-      { ...look, title: isFixed ? name : `${name} - drag to reposition, click to open` },
+      { ...look, title: isFixed ? what : `${what} - drag to reposition, click to open` },
       icon('grip-vertical'),
       label,
     );

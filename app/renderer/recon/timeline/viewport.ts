@@ -1,6 +1,6 @@
 import { el } from '../../page/elements.ts';
 import { showToast } from '../../page/toasts.ts';
-import { lengthOf, startOf } from '../clip-times.ts';
+import { givenStartOf, lengthOf, startOf } from '../clip-times.ts';
 import { firstTimedEventIndex } from '../event-search.ts';
 import { moveTime, recon, timeOf } from '../state.ts';
 
@@ -28,11 +28,18 @@ function periodOf(times: Iterable<number>): Period | null {
   return start <= end ? { start, end } : null;
 }
 
-const clipTimes = (): number[] =>
-  allClips().flatMap((clip) => {
+const timesOf = (clips: ReturnType<typeof allClips>): number[] =>
+  clips.flatMap((clip) => {
     const start = startOf(clip);
     return start === null ? [] : [start, start + lengthOf(clip)];
   });
+
+/** The period of these times and the clips. One whose time nobody has given counts only where there is nothing else. */
+function periodWithClips(times: readonly number[] = []): Period | null {
+  const clips = allClips();
+  const given = clips.filter((clip) => givenStartOf(clip) !== null);
+  return periodOf([...times, ...timesOf(given)]) ?? periodOf(timesOf(clips));
+}
 
 /** Shows a period with some room on both sides. `least`: the room around a single moment. */
 function showPeriod({ start, end }: Period, share: number, least: number): void {
@@ -52,7 +59,7 @@ export function updateViewport(mayMove: boolean): void {
   covered = incidentWindow() ?? periodOf(recon.events.time);
   if (!mayMove) return;
   if (covered?.start === before?.start && covered?.end === before?.end && recon.playheadMs) return;
-  const clips = periodOf(clipTimes());
+  const clips = periodWithClips();
   if (covered) showPeriod(covered, incidentWindow() ? 0.04 : 0.05, MINUTE);
   else if (clips) showPeriod(clips, 0.05, HOUR);
   else moveTime('jump', { playheadMs: Date.now() - HOUR / 2, spanMs: HOUR });
@@ -74,10 +81,8 @@ type FitScope = keyof typeof SCOPES;
 function includedTimeBounds(scope: FitScope): Period | null {
   const { times } = recon.shown;
   const timed = times.subarray(firstTimedEventIndex(times));
-  return periodOf([
-    ...(scope === 'clips' ? [] : [...timed.subarray(0, 1), ...timed.subarray(-1)]),
-    ...(scope === 'logs' ? [] : clipTimes()),
-  ]);
+  const logs = scope === 'clips' ? [] : [...timed.subarray(0, 1), ...timed.subarray(-1)];
+  return scope === 'logs' ? periodOf(logs) : periodWithClips(logs);
 }
 
 export function fitTimeline(scope = el<HTMLSelectElement>('recon-fit-scope').value as FitScope): void {

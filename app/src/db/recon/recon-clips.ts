@@ -28,8 +28,16 @@ export interface ReconClips {
   getReconClip(clipId: number): ReconClip | null;
   /** Clips without a place on the timeline come first. */
   listReconClips(sessionId: number): ReconClip[];
-  /** Returns the new ids in the order of the clips. The whole selection has one audit row. */
-  addReconClips(sessionId: number, clips: readonly NewReconClip[], actor: string): number[];
+  /**
+   * Returns the new ids in the order of the clips. The whole selection has one audit row. Until somebody gives their
+   * times, the timeline shows them one after the other from `shownFrom`, in milliseconds.
+   */
+  addReconClips(
+    sessionId: number,
+    clips: readonly NewReconClip[],
+    actor: string,
+    shownFrom?: number,
+  ): number[];
   /**
    * Fields that the patch lacks stay as they are. The caller has checked the clip's place. `expected` holds the label
    * and the notes being replaced: another user's new label is refused, and their notes are merged in.
@@ -61,7 +69,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
   const { change, assertLabelAsShown, audit } = reconChanges(unit);
   const getClip = db.prepare<[id: number], ReconClipRow>('SELECT * FROM recon_clips WHERE id = ?');
 
-  function insert(sessionId: number, clip: NewReconClip, now: string): number {
+  function insert(sessionId: number, clip: NewReconClip, shownAt: string | null, now: string): number {
     const { lastInsertRowid } = statements.stmtInsertReconClip.run({
       session_id: sessionId,
       file_path: clip.filePath,
@@ -71,6 +79,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
       duration_ms: clip.durationMs,
       clip_start_at: null,
       clip_end_at: null,
+      assumed_start_at: shownAt,
       trim_in_ms: 0,
       trim_out_ms: null,
       is_pinned: 0,
@@ -90,11 +99,16 @@ export function createReconClips(unit: CaseUnit): ReconClips {
 
     listReconClips: (sessionId) => statements.stmtListReconClips.all(sessionId).map(mapClip),
 
-    addReconClips: (sessionId, clips, actor) =>
+    addReconClips: (sessionId, clips, actor, shownFrom = Number.NaN) =>
       runImmediateTransaction(() => {
         const { case_id } = assertSessionMutable(sessionId);
         const now = isoNow();
-        const clipIds = clips.map((clip) => insert(sessionId, clip, now));
+        let next = shownFrom;
+        const clipIds = clips.map((clip) => {
+          const shownAt = new Date(next);
+          next += clip.durationMs;
+          return insert(sessionId, clip, Number.isNaN(shownAt.getTime()) ? null : shownAt.toISOString(), now);
+        });
         if (!clips.length) return clipIds;
         const what = `clip${clips.length > 1 ? 's' : ''} added`;
         const details = clips.map(({ label, fileSize, fileHash, durationMs, importedFrom }, index) => ({
@@ -120,7 +134,8 @@ export function createReconClips(unit: CaseUnit): ReconClips {
           typeof columns.notes === 'string' && replaced !== null
             ? { notes: mergeTexts(replaced, row.notes ?? '', columns.notes) }
             : {};
-        const changed = { ...columns, ...notes };
+        const isPlaced = columns.clip_start_at !== undefined;
+        const changed = { ...columns, ...notes, ...(isPlaced && { assumed_start_at: null }) };
         statements.stmtUpdateReconClip.run({ ...row, ...changed, updated_at: isoNow() });
         const meta = {
           sessionId: row.session_id,

@@ -116,6 +116,33 @@ test('a colleague’s change is neither replaced nor lost', () => {
   assert.equal(recon.getReconEvent(eventId)?.device, 'Hall');
 });
 
+test('videos lie on the timeline one after the other, and have no time until somebody gives it', () => {
+  const film = (label: string, durationMs: number) => ({
+    ...{ label, durationMs, filePath: label, originalName: label },
+    ...{ fileSize: 1, fileHash: '', importedFrom: '' },
+  });
+  const films = [film('gate', 10_000), film('of unknown length', 0), film('yard', 1000)];
+  const [gate = 0, , yard = 0] = recon.addReconClips(sessionId, films, ANN, Date.parse(NOON));
+  const placesOf = (clipId: number) => {
+    const { clipStartAt, clipEndAt, assumedStartAt } = recon.getReconClip(clipId) ?? {};
+    return [clipStartAt, clipEndAt, assumedStartAt];
+  };
+  assert.deepEqual(
+    recon.listReconClips(sessionId).map(({ id }) => placesOf(id)),
+    [NOON, LATER, LATER].map((time) => [null, null, time]),
+  );
+  recon.updateReconClip(yard, { label: 'Yard' }, ANN);
+  assert.deepEqual(placesOf(yard), [null, null, LATER]);
+
+  const given = '2023-12-12T21:00:00.000Z';
+  recon.updateReconClip(gate, { clipStartAt: given }, 'Ben');
+  assert.deepEqual(placesOf(gate), [given, null, null]);
+  const recorded = database.db.prepare('SELECT group_concat(meta_json) FROM logs').pluck().get();
+  assert.doesNotMatch(String(recorded), /2024-01-01T12/);
+  recon.updateReconClip(gate, { clipStartAt: null }, ANN);
+  assert.deepEqual(placesOf(gate), [null, null, null]);
+});
+
 test('events of several logs at one time conflict until one of them is excluded', async () => {
   const other = recon.addReconSource(sessionId, LOG, ANN);
   replaceEvents(sourceId, [event(NOON), event(LATER), event('')]);

@@ -95,6 +95,7 @@ export const mapClip = (row: ReconClipRow): ReconClip => ({
   durationMs: row.duration_ms ?? 0,
   clipStartAt: row.clip_start_at || null,
   clipEndAt: row.clip_end_at || null,
+  assumedStartAt: row.assumed_start_at,
   trimInMs: row.trim_in_ms ?? 0,
   trimOutMs: row.trim_out_ms || null,
   isPinned: Boolean(row.is_pinned),

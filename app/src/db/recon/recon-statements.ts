@@ -91,6 +91,8 @@ export interface ReconClipRow {
   readonly created_at: string | null;
   readonly updated_at: string | null;
   readonly file_hash: string | null;
+  /** Where the timeline shows it until somebody gives its start. */
+  readonly assumed_start_at: string | null;
 }
 
 /** The retained snapshot of a locked map, placed on the timeline. */
@@ -140,6 +142,7 @@ const CLIP_FIELDS = [
   'duration_ms',
   'clip_start_at',
   'clip_end_at',
+  'assumed_start_at',
   'trim_in_ms',
   'trim_out_ms',
   'is_pinned',

@@ -197,7 +197,8 @@ export const ADDED_COLUMNS: { readonly [table in TableName]?: string } = {
 
   recon_clips: `
     file_hash TEXT
-    original_name TEXT`,
+    original_name TEXT
+    assumed_start_at TEXT`,
 
   recon_mapping_templates: `
     date_order TEXT NOT NULL DEFAULT 'auto'`,

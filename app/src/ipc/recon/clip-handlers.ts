@@ -5,7 +5,7 @@ import { unsupportedReconType } from '../../media/recon-file-types.ts';
 import { reconChannels } from '../../shared/channels/recon.ts';
 import { codeOf, messageOf } from '../../shared/errors.ts';
 import type { ReconClip } from '../../shared/recon/recon-records.ts';
-import { readId, readRecord } from '../../shared/values/read.ts';
+import { readId, readNumber, readRecord } from '../../shared/values/read.ts';
 import type { CheckedPath } from '../../utils/files/index.ts';
 import { createPlaybackCache, PLAYBACK_PROFILE, playbackKey } from '../../utils/playback-cache.ts';
 import type { Call } from '../access/call.ts';
@@ -50,7 +50,8 @@ export function registerReconClipHandlers(
       return clips;
     },
 
-    'recon:clipAdd': ({ sessionId }, call) => importReconClips({ ...context, work }, call, readId(sessionId)),
+    'recon:clipAdd': ({ sessionId, shownFrom }, call) =>
+      importReconClips({ ...context, work }, call, readId(sessionId), readNumber(shownFrom) ?? undefined),
 
     'recon:clipUpdate': (payload, { actor }) => {
       const db = ensureDb();

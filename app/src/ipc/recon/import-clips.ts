@@ -34,15 +34,22 @@ interface AddedVideo {
   readonly durationMs: number;
 }
 
+interface Selection {
+  readonly sessionId: number;
+  readonly filePaths: readonly PickedPath[];
+  readonly shownFrom: number | undefined;
+}
+
 /** How many originals can be registered together. */
 const MAX_SELECTED = 2048;
 const NOTHING_ADDED = 'No supported video clips were added.';
 
-/** Lets the user choose videos, and takes in those that can be read. They have no place on the timeline yet. */
+/** Lets the user choose videos, and takes in those that can be read. `shownFrom` is that of `addReconClips`. */
 export async function importReconClips(
   context: Context,
   call: Call,
   sessionId: number,
+  shownFrom?: number,
 ): Promise<ReconClipAddResult | ReconCanceled> {
   const { shell, work } = context;
   const { request } = call;
@@ -59,13 +66,12 @@ export async function importReconClips(
   }
   const fileCount = filePaths.length;
   request.window.send('recon:clipImportProgress', { sessionId, phase: 'selected', fileCount });
-  return work.run(({ signal }) => takeInVideos(authority, sessionId, filePaths, signal));
+  return work.run(({ signal }) => takeInVideos(authority, { sessionId, filePaths, shownFrom }, signal));
 }
 
 async function takeInVideos(
   authority: ReconAuthority,
-  sessionId: number,
-  filePaths: readonly PickedPath[],
+  { sessionId, filePaths, shownFrom }: Selection,
   signal: AbortSignal,
 ): Promise<ReconClipAddResult> {
   const { db, caseId } = authority;
@@ -105,7 +111,7 @@ async function takeInVideos(
           durationMs,
         };
       });
-      const ids = db.addReconClips(sessionId, clips, authority.assertCurrent().actor);
+      const ids = db.addReconClips(sessionId, clips, authority.assertCurrent().actor, shownFrom);
       for (const { path, identity, sha256 } of originals) {
         if (identity.stamp) videoHashes.remember(path, identity.stamp, sha256);
       }

@@ -125,7 +125,8 @@ export const reconChannels = {
   reconClipAdd: channel(
     'recon:clipAdd',
     'investigator',
-    ofSession,
+    /** The timeline shows the new clips from `shownFrom` on, in milliseconds, until somebody gives their times. */
+    (sessionId: number, shownFrom?: number) => ({ sessionId, shownFrom }),
     answers<ReconClipAddResult | ReconCanceled>(),
   ),
   reconClipUpdate: channel(

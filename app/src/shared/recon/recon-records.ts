@@ -94,9 +94,11 @@ export interface ReconClip {
   readonly label: string;
   readonly originalName: string | null;
   readonly durationMs: number;
-  /** Its place on the timeline; null until it has one. */
+  /** When the recording began and ended; null until somebody has given its start. */
   readonly clipStartAt: string | null;
   readonly clipEndAt: string | null;
+  /** Where the timeline shows it until then, so that it can be played and dragged. No page or paper names this time. */
+  readonly assumedStartAt: string | null;
   readonly trimInMs: number;
   readonly trimOutMs: number | null;
   readonly isPinned: boolean;

@@ -65,7 +65,13 @@ test('a header tells that its times are in UTC', () => {
     assert.ok(namesUtc(header), header);
   for (const header of [
     ...['Time', 'Outcome', 'Mgmt Time', 'Time (GMT+1)', 'Time (UTC +01:00)'],
-    ...['Time (UTC+00:30)', 'Time (GMT+01)', 'Timestamp (UTC/GMT -05:00)', 'Time (GMT/UTC+1)', 'Time (UTC\u221205:00)'],
+    ...[
+      'Time (UTC+00:30)',
+      'Time (GMT+01)',
+      'Timestamp (UTC/GMT -05:00)',
+      'Time (GMT/UTC+1)',
+      'Time (UTC\u221205:00)',
+    ],
   ])
     assert.ok(!namesUtc(header), header);
 });

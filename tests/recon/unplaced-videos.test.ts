@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { copyFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { noFfmpeg } from '../lacking.ts';
+import { newFolder, settled } from '../open-app.ts';
+import { press, textsOf } from '../settings/open-settings.ts';
+import { openForTwo } from '../signed-in.ts';
+import { makeRecording } from './recordings.ts';
+
+declare const qelApi: QelApi;
+
+const GIVEN = '2026-03-04T20:00:00.000Z';
+
+test('a video has no time until somebody gives it', { skip: noFfmpeg }, async (t) => {
+  const gate = makeRecording(newFolder('videos'), 'plain.mp4');
+  const yard = join(newFolder('videos'), 'yard.mp4');
+  copyFileSync(gate, yard);
+  const { page, colleague } = await openForTwo(t, { dialogs: [[gate, yard]] });
+  await page.evaluate(async () => {
+    const { caseId } = await qelApi.caseCreate({ title: 'Night', autoCaseNumber: true });
+    await qelApi.reconSessionCreate(caseId, {});
+  });
+  for (const control of ['#nav-cases', '[data-case-id="1"]', '#nav-recon', '#recon-tab-clips']) {
+    await press(page, control);
+  }
+  await press(page, '[data-qel-action="recon-add-clip"]');
+  const places = () => textsOf(page, '#recon-clip-list .list-row-meta');
+  const times = async () =>
+    (await page.evaluate(() => qelApi.reconClipList(1))).map(({ clipStartAt }) => clipStartAt);
+  const NOT_PLACED = 'Not placed - click to configure';
+  assert.deepEqual([await places(), await times()], [Array(2).fill(NOT_PLACED), [null, null]]);
+
+  // It can be played and dragged all the same.
+  assert.match((await textsOf(page, '.recon-pane-badge--time')).join(), /^Not placed · 00:00:00/);
+  const bar = await (await page.$('#recon-clip-track > :nth-child(2)'))?.boundingBox();
+  assert.ok(bar);
+  await page.mouse.move(bar.x + 2, bar.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(bar.x - 60, bar.y + 10, { steps: 3 });
+  await page.mouse.up();
+  await settled(page);
+  assert.deepEqual((await times()).map(Boolean), [false, true]);
+
+  // A colleague gives its time while its drawer is open.
+  await press(page, '[data-qel-action="recon-show-clip"][data-clip-id="1"]');
+  const start = () => page.$eval('#recon-clip-start', (field) => (field as HTMLInputElement).value);
+  assert.equal(await start(), '');
+  await page.type('#recon-clip-label', 'Gate ');
+  await colleague.evaluate((clipStartAt) => qelApi.reconClipUpdate(1, { clipStartAt }), GIVEN);
+  await press(page, '#recon-drawer .btn-primary');
+  assert.ok((await times()).includes(GIVEN));
+  assert.ok(!(await places()).includes(NOT_PLACED));
+});
