@@ -76,6 +76,8 @@ test('coordinates are told where there was a map under an item, whatever map dat
   await place('Sofa', 250, height / 2);
   await page.select('#maps-plan-mode-select', 'geographic');
   await place('Lamp', 200, height / 2 + 40);
+  const beforeSaving = await told();
+  assert.deepEqual([beforeSaving.Sofa, beforeSaving.Lamp], [false, false]);
   await page.click('#maps-mode-grid [data-mode="select"]');
   await page.mouse.move(left + 250, top + height / 2 + 80);
   await page.mouse.down();
@@ -84,12 +86,13 @@ test('coordinates are told where there was a map under an item, whatever map dat
   await page.select('#maps-plan-mode-select', 'interior');
   await press(page, '#maps-plan-save');
   await place('Bed', 330, height / 2 + 40);
+  // With the plan, what was drawn on it before has got a place, too.
   const known = {
     'Of an earlier version': true,
     'On plain ground': false,
     'On a street': true,
-    Sofa: false,
-    Lamp: false,
+    Sofa: true,
+    Lamp: true,
     Bed: true,
   };
   assert.deepEqual(await told(), known);
@@ -101,6 +104,6 @@ test('coordinates are told where there was a map under an item, whatever map dat
   assert.deepEqual(await told(), { ...known, 'Of an earlier version': false });
   await press(page, '#nav-global-heatmap');
   assert.deepEqual(await textsOf(page, '#ghm-summary'), [
-    '2 plotted points from 1 case. 3 pins drawn without a map are left out.',
+    '4 plotted points from 1 case. 1 pin drawn without a map is left out.',
   ]);
 });

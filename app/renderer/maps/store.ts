@@ -47,10 +47,14 @@ export const changeItem =
   (items: readonly MapItem[]): readonly MapItem[] =>
     items.map((item) => (item.id === itemId ? { ...item, ...fields } : item));
 
-/** Waits for the host to store a change of a map's lock or building plan, and shows it. */
+/**
+ * Waits for the host to store a change of a map's lock or building plan, and shows it. `change` makes the same change of
+ * the map's items as the host.
+ */
 export const storeMapState = <Answer extends ChangedMapState | ChangedMapPlan>(
   { caseId, workspaceId }: MapPlace,
   request: Promise<Answer>,
+  change = (items: readonly MapItem[], _state: Answer['mapState']) => items,
 ): Promise<Answer> =>
   storeInCase(caseId, request, (bundle, answer) => {
     const { mapWorkspace, mapWorkspaces, mapState } = bundle;
@@ -60,6 +64,7 @@ export const storeMapState = <Answer extends ChangedMapState | ChangedMapPlan>(
     return {
       ...bundle,
       mapState: changed,
+      mapItems: change(bundle.mapItems, answer.mapState),
       mapWorkspace: withLock,
       mapWorkspaces: mapWorkspaces.map((one) => (one.id === workspaceId ? withLock : one)),
     };

@@ -1,5 +1,11 @@
-import type { MapPlanPlacement, MapPlanRevision } from '../../../src/shared/cases/map-records.ts';
+import type {
+  MapItem,
+  MapPlanPlacement,
+  MapPlanRevision,
+  MapPlanState,
+} from '../../../src/shared/cases/map-records.ts';
 import type { ChangedMapPlan, ChangedMapState } from '../../../src/shared/channels/maps.ts';
+import { findItemsOnAlignedPlan } from '../../../src/shared/maps/building-plan.ts';
 import type { PageContext } from '../../page/context.ts';
 import { confirmAsync } from '../../page/dialogs.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
@@ -32,6 +38,13 @@ interface Change {
 
 const activePlan = (): MapPlanRevision | null => openBundle()?.mapState.activePlan ?? null;
 
+/** As the host does: what lies on an aligned plan has a place on the map. */
+function placeItems(items: readonly MapItem[], state: MapPlanState): readonly MapItem[] {
+  const unplaced = items.filter(({ drawnOnMap }) => drawnOnMap === false);
+  const placed = new Set(findItemsOnAlignedPlan(unplaced, state));
+  return items.map((item) => (placed.has(item) ? { ...item, drawnOnMap: true } : item));
+}
+
 /** Returns whether the change is stored and the map still shown. */
 async function store({ request, done, refused, keepsDraft }: Change): Promise<boolean> {
   const place = shownMap();
@@ -40,7 +53,7 @@ async function store({ request, done, refused, keepsDraft }: Change): Promise<bo
   try {
     const answer = await request(place);
     if (!answer) return false;
-    await storeMapState(place, Promise.resolve(answer));
+    await storeMapState(place, Promise.resolve(answer), placeItems);
   } catch (error) {
     context.showToast(hostMessageOf(error) || refused, 'error', 7000);
     refreshCase(); // Another user may have locked the map or changed its plan.

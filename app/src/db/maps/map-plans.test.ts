@@ -43,6 +43,41 @@ test('a plan lies on the map within its limits', () => {
   }
 });
 
+test('what lies on a plan has a place on the map as soon as the plan has one', () => {
+  const { db, unit } = openTestDatabase();
+  const maps = createRepositories(unit);
+  const caseId = maps.createCase({ caseNo: 'C-1', actor: 'Ana' });
+  const [lat, lng] = [52.52, 13.4];
+  const items = {
+    Sofa: { lat, lng },
+    'Sofa on a map': { lat, lng, drawnOnMap: true },
+    'Sofa of an earlier version': { lat, lng, drawnOnMap: null },
+    Wall: { type: 'arrow', lat, lng, lat2: lat + 0.0001, lng2: lng },
+    'Way out': { type: 'arrow', lat, lng, lat2: lat + 0.01, lng2: lng },
+    Street: { lat: lat + 0.01, lng },
+  };
+  for (const [label, item] of Object.entries(items)) {
+    maps.addMapItem(caseId, { label, drawnOnMap: false, ...item }, 'Ana');
+  }
+  const publish = (change: object) => {
+    const place = { centerLat: lat, centerLng: lng, edgeLat: lat, edgeLng: lng + 0.001 };
+    const placement = readMapPlanPlacement({ ...PLACEMENT, ...place, ...change });
+    return maps.publishMapPlanRevision(caseId, { planId: 'p', placement, source: SOURCE, actor: 'Ana' });
+  };
+  const placed = () => maps.listMapItems(caseId).flatMap((one) => (one.drawnOnMap ? one.label : []));
+  const first = publish({ alignedOnMap: false });
+  assert.deepEqual(placed(), ['Sofa on a map']);
+  const second = publish({ alignedOnMap: true });
+  assert.deepEqual(placed(), ['Sofa', 'Sofa on a map', 'Wall']);
+  const meta = db.prepare('SELECT meta_json FROM logs ORDER BY id DESC').pluck().get();
+  assert.equal(JSON.parse(String(meta)).itemsPlacedOnMap, 2);
+
+  maps.activateMapPlanRevision(caseId, first.id, { actor: 'Ana' });
+  maps.addMapItem(caseId, { label: 'Lamp', lat, lng, drawnOnMap: false }, 'Ana');
+  maps.activateMapPlanRevision(caseId, second.id, { actor: 'Ana' });
+  assert.ok(placed().includes('Lamp'));
+});
+
 test('a map with contradictory plan records is refused, not shown without its plan', () => {
   const { db, unit } = openTestDatabase();
   const maps = createRepositories(unit);

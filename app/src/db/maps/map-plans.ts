@@ -6,12 +6,13 @@ import type {
   MapWorkspace,
 } from '../../shared/cases/map-records.ts';
 import { QelError } from '../../shared/errors.ts';
+import { findItemsOnAlignedPlan } from '../../shared/maps/building-plan.ts';
 import { revisionLabel } from '../../shared/statements/statement-record.ts';
 import { createLastGivenNumber } from '../given-numbers.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { flagToStore } from './map-item-values.ts';
 import { assertUnbrokenPlans, mapMapPlanRevisionRow } from './map-plan-row.ts';
-import type { MapPlanRevisionRow } from './map-statements.ts';
+import type { MapItemRow, MapPlanRevisionRow } from './map-statements.ts';
 import { assertUnlocked, type ChangeMap, type MapWorkspaces } from './map-workspaces.ts';
 
 /** What the publication of a plan depends on. Edits of items or of the rest of the case don't change it. */
@@ -117,12 +118,17 @@ export function createMapPlans(
     }
   }
 
-  function show(
-    { id, caseId }: MapWorkspace,
-    revisionId: string | null,
-    enabled: boolean,
-    now: string,
-  ): void {
+  const listUnplaced = db.prepare<[workspaceId: string], MapItemRow>(
+    'SELECT * FROM case_map_items WHERE workspace_id = ? AND drawn_on_map = 0',
+  );
+  const place = db.prepare<[id: number]>('UPDATE case_map_items SET drawn_on_map = 1 WHERE id = ?');
+
+  /**
+   * What was drawn on the plan before it was aligned is on the map from now on. Returns how many items that are, for the
+   * audit row.
+   */
+  function show(workspace: MapWorkspace, revisionId: string | null, enabled: boolean, now: string) {
+    const { id, caseId } = workspace;
     statements.stmtSetMapPlanWorkspaceState.run({
       workspace_id: id,
       case_id: caseId,
@@ -130,6 +136,9 @@ export function createMapPlans(
       plan_view_enabled: enabled ? 1 : 0,
       updated_at: now,
     });
+    const placed = findItemsOnAlignedPlan(listUnplaced.all(id), stateOf(workspace));
+    for (const item of placed) place.run(item.id);
+    return placed.length ? { itemsPlacedOnMap: placed.length } : {};
   }
 
   return {
@@ -181,7 +190,7 @@ export function createMapPlans(
           created_at: now,
         };
         statements.stmtInsertMapWorkspacePlanRevision.run(row);
-        show(workspace, row.id, true, now);
+        const placed = show(workspace, row.id, true, now);
         return {
           result: mapMapPlanRevisionRow(row),
           message: `Building plan revision published: ${row.name} ${revisionLabel(row.revision_number)}`,
@@ -195,6 +204,7 @@ export function createMapPlans(
             sourceSha256: row.source_sha256,
             sourceSizeBytes: row.source_size_bytes,
             viewMode: row.view_mode,
+            ...placed,
           },
         };
       }),
@@ -204,11 +214,18 @@ export function createMapPlans(
         const revision = revisionsOf(workspace).find(({ id }) => id === revisionId);
         if (!revision) throw new Error('Building plan revision was not found in this Incident Map workspace');
         const { id, planId, name, revisionNumber } = revision;
-        show(workspace, id, true, now);
+        const placed = show(workspace, id, true, now);
         return {
           result: stateOf(workspace),
           message: `Building plan revision activated: ${name} ${revisionLabel(revisionNumber)}`,
-          meta: { workspaceId: workspace.id, planId, revisionId: id, revisionNumber, enabled: true },
+          meta: {
+            workspaceId: workspace.id,
+            planId,
+            revisionId: id,
+            revisionNumber,
+            enabled: true,
+            ...placed,
+          },
         };
       }),
 
@@ -231,11 +248,11 @@ export function createMapPlans(
         if (enabled && !revisionId) {
           throw new Error('An active building plan is required before enabling its view');
         }
-        show(workspace, revisionId, enabled, now);
+        const placed = show(workspace, revisionId, enabled, now);
         return {
           result: stateOf(workspace),
           message: `Building plan view ${enabled ? 'enabled' : 'disabled'}`,
-          meta: { workspaceId: workspace.id, revisionId, enabled },
+          meta: { workspaceId: workspace.id, revisionId, enabled, ...placed },
         };
       }),
   };

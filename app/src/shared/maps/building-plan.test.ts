@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MapPlanRevision } from '../cases/map-records.ts';
 import { isAlignedOnMap, planAtZoom, planOnScreen, shownPlanOf } from './building-plan.ts';
+import { MAP_DEFAULT_VIEW } from './fitted-view.ts';
 import { createMapFrame } from './map-frame.ts';
 
 const PLAN = {
@@ -53,6 +54,46 @@ test('a plan lies where somebody has moved it over a map, and an imported one no
   for (const [what, planRevisions, isAligned, lockedWithoutMap = false] of cases) {
     const plan = planRevisions.at(-1) as MapPlanRevision;
     assert.equal(isAlignedOnMap(plan, { planRevisions, lockedWithoutMap }), isAligned, what);
+  }
+});
+
+test('on a map that nobody has moved, a plan is aligned once it was moved and saved as an overlay', () => {
+  const { lat, lng } = MAP_DEFAULT_VIEW;
+  const [BERLIN, BESIDE] = [52.52, lat + 0.001];
+  const from = (imported: number, ...changes: readonly Partial<MapPlanRevision>[]) => {
+    const place = { centerLat: imported, centerLng: lng, edgeLat: imported, edgeLng: lng + 0.001 };
+    const first = { ...PLAN, ...place, planId: 'flat', viewMode: 'geographic', alignedOnMap: false };
+    const revisions = [{ ...first, revisionNumber: 1, predecessorId: null as string | null }];
+    for (const change of changes) {
+      const before = revisions.at(-1) as (typeof revisions)[number];
+      const next = { alignedOnMap: true, predecessorId: 'before', revisionNumber: before.revisionNumber + 1 };
+      revisions.push({ ...before, ...next, ...(change as object) });
+    }
+    return revisions;
+  };
+  const sized = { edgeLng: lng + 0.002 };
+  const moved = { ...sized, centerLat: BESIDE };
+  const interior = { viewMode: 'interior' } as const;
+  const wrongImage = { ...from(lat)[0], planId: 'wrong' } as MapPlanRevision;
+  const cases: [
+    what: string,
+    isAligned: boolean,
+    revisions: MapPlanRevision[],
+    others?: MapPlanRevision[],
+  ][] = [
+    ['only sized', false, from(lat, sized)],
+    ['a flat', false, from(lat, { ...moved, ...interior })],
+    ['a flat, after a wrong image', false, from(BESIDE, { ...sized, ...interior }), [wrongImage]],
+    ['a building', true, from(lat, moved)],
+    ['a building, then shown alone', true, from(lat, moved, interior)],
+    ['brought elsewhere', true, from(lat, { ...moved, ...interior, centerLat: BERLIN })],
+    ['sized where its building was found', true, from(BERLIN, { ...sized, ...interior })],
+    ['sized where it was found nearby', true, from(BESIDE, sized)],
+    ['where a wrong image had lain elsewhere', true, from(BERLIN, sized), [wrongImage]],
+  ];
+  for (const [what, isAligned, revisions, others = []] of cases) {
+    const mapState = { planRevisions: [...others, ...revisions], lockedWithoutMap: null };
+    assert.equal(isAlignedOnMap(revisions.at(-1) as MapPlanRevision, mapState), isAligned, what);
   }
 });
 

@@ -1,9 +1,16 @@
-import type { MapPlanPlacement, MapPlanRevision, MapState } from '../cases/map-records.ts';
+import type {
+  MapItem,
+  MapPlanPlacement,
+  MapPlanRevision,
+  MapPlanState,
+  MapState,
+} from '../cases/map-records.ts';
 import { rotatePoint } from './display-transform.ts';
+import { MAP_DEFAULT_VIEW } from './fitted-view.ts';
 import type { ShownPlan } from './incident-map-scene.ts';
-import type { MapFrame } from './map-frame.ts';
+import { createMapFrame, type MapFrame } from './map-frame.ts';
 import type { MapScene } from './map-scene.ts';
-import type { PixelPoint } from './projection.ts';
+import { metersBetweenLatLng, type PixelPoint } from './projection.ts';
 import { isDrawnWithoutMap } from './provider-policy.ts';
 import { distanceBetween } from './shapes.ts';
 
@@ -25,19 +32,51 @@ export const planAtZoom = <Plan extends Pick<MapPlanPlacement, 'minZoom' | 'maxZ
 export const markerViewOn = (drawnPlan: Pick<MapPlanPlacement, 'viewMode'> | null): MapScene['markerView'] =>
   drawnPlan?.viewMode === 'interior' ? 'interior' : 'geographic';
 
+const centreOf = ({ centerLat, centerLng }: MapPlanPlacement) => ({ lat: centerLat, lng: centerLng });
+
+/** Rounding moves the middle of a map by less. */
+const SAME_PLACE_M = 1;
+/** The map that each new workspace opens with reaches about so far. */
+const OPENING_MAP_M = 2000;
+
 /**
- * Whether somebody has moved the plan to its place over a map, so that its places are places on the map. Of one from
- * before this was recorded, its revisions tell whether it ever lay over the map and has been moved since its import.
+ * Whether the plan lies where every new map opens because nobody has looked for its building: it came in there, and the
+ * map has only followed this plan, or one before it.
+ */
+function isUnfound(
+  plan: MapPlanPlacement,
+  imported: MapPlanPlacement,
+  revisions: readonly MapPlanRevision[],
+): boolean {
+  const distanceOf = (one: MapPlanPlacement) => metersBetweenLatLng(centreOf(one), MAP_DEFAULT_VIEW);
+  return (
+    [plan, imported].every((one) => distanceOf(one) < OPENING_MAP_M) &&
+    revisions.some((one) => one.predecessorId === null && distanceOf(one) < SAME_PLACE_M)
+  );
+}
+
+/**
+ * Whether somebody has brought the plan to its place over a map, so that its places are places on the map. Who has found
+ * the building first may only have to size the plan. Elsewhere it must have been moved, and saved as an overlay: the
+ * plan of a flat is sized, too. Of one from before this was recorded, its revisions tell whether it ever lay over the
+ * map and has been changed since its import.
  */
 export function isAlignedOnMap(
   plan: ShownPlan,
   mapState: Pick<MapState, 'planRevisions' | 'lockedWithoutMap'>,
 ): boolean {
-  if (typeof plan.alignedOnMap === 'boolean') return plan.alignedOnMap;
-  const revisions = mapState.planRevisions.filter(({ planId }) => planId === plan.planId);
-  const placeOf = ({ centerLat, centerLng, edgeLat, edgeLng }: MapPlanPlacement) =>
-    [centerLat, centerLng, edgeLat, edgeLng].join();
+  const revisions = mapState.planRevisions.filter(
+    ({ planId, revisionNumber }) => planId === plan.planId && !(revisionNumber > plan.revisionNumber),
+  );
   const [imported] = revisions;
+  const mustBeMoved = imported !== undefined && isUnfound(plan, imported, mapState.planRevisions);
+  const placeOf = ({ centerLat, centerLng, edgeLat, edgeLng }: MapPlanPlacement) =>
+    [centerLat, centerLng, ...(mustBeMoved ? [] : [edgeLat, edgeLng])].join();
+  if (typeof plan.alignedOnMap === 'boolean') {
+    const wasMovedOverMap = (one: MapPlanPlacement) =>
+      one.alignedOnMap && one.viewMode === 'geographic' && imported && placeOf(one) !== placeOf(imported);
+    return plan.alignedOnMap && (!mustBeMoved || revisions.some(wasMovedOverMap));
+  }
   return (
     !isDrawnWithoutMap(mapState) &&
     imported !== undefined &&
@@ -80,4 +119,31 @@ export function isOnPlan(at: PixelPoint, plan: Parameters<typeof planOnScreen>[0
   const { centre, width, height, turn } = planOnScreen(plan, frame);
   const { x, y } = rotatePoint(at, centre, -turn);
   return Math.abs(x - centre.x) <= width / 2 && Math.abs(y - centre.y) <= height / 2;
+}
+
+/** The plan with what `isAlignedOnMap` says, for records that leave the application. */
+export const withAlignment = <Plan extends ShownPlan>(
+  plan: Plan,
+  mapState: Parameters<typeof isAlignedOnMap>[1],
+): Plan => (plan.alignedOnMap ? { ...plan, alignedOnMap: isAlignedOnMap(plan, mapState) } : plan);
+
+type ItemEnds = { readonly [End in 'lat' | 'lng' | 'lat2' | 'lng2']: MapItem[End] | null };
+
+/** Closer than any map, so that the smallest room has its real size. */
+const CLOSEST_ZOOM = 24;
+
+/**
+ * The items that lie on the shown plan with all their ends, if the plan is aligned: they have a place on the map, also if
+ * they were drawn before.
+ */
+export function findItemsOnAlignedPlan<Item extends ItemEnds>(
+  items: readonly Item[],
+  mapState: MapPlanState,
+): readonly Item[] {
+  const plan = shownPlanOf(mapState);
+  if (!plan?.alignedOnMap || !isAlignedOnMap(plan, { ...mapState, lockedWithoutMap: null })) return [];
+  const frame = createMapFrame({ ...centreOf(plan), zoom: CLOSEST_ZOOM }, { width: 0, height: 0 });
+  const isOn = (lat: number | null, lng: number | null) =>
+    lat === null || lng === null || isOnPlan(frame.toScreen({ lat, lng }), plan, frame);
+  return items.filter(({ lat, lng, lat2, lng2 }) => isOn(lat, lng) && isOn(lat2, lng2));
 }

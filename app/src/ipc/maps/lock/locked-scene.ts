@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { MapPlanRevision } from '../../../shared/cases/map-records.ts';
-import { shownPlanOf } from '../../../shared/maps/building-plan.ts';
+import { shownPlanOf, withAlignment } from '../../../shared/maps/building-plan.ts';
 import {
   captureGeometry,
   type IncidentMapScene,
@@ -63,7 +63,7 @@ export function buildLockedMapExportPayload(
       copyrightUrl,
     },
     style,
-    buildingPlan: plan && scenePlan(plan),
+    buildingPlan: plan && scenePlan(withAlignment(plan, mapState)),
     items: mapItems,
   };
 }

@@ -55,13 +55,17 @@ test('prints what the lock has recorded, and no place where there was no map', a
 test('prints the places of what was drawn on a map, whether the lock had one or not', async () => {
   const { exportPdf, importPlan, lockMap, outputs, ask } = await openLockedMap([
     { label: 'Door', drawnOnMap: true },
-    { label: 'Sofa', drawnOnMap: false },
+    { label: 'Sofa', drawnOnMap: false, lat: 49.4 },
+    { label: 'Table', drawnOnMap: false },
   ]);
   await ask('caseMapState:set', { payload: { locked: false } });
   const { mapState } = await importPlan();
-  for (const [alignedOnMap, ofPlan] of [
-    [false, 'Not aligned with a map'],
-    [true, 'Calibration center 49.28000, -123.12000'],
+  const PLACE = 'Coordinates: 49.28000, -123.12000';
+  const NONE = 'Drawn without a map';
+  // What was drawn on the plan has a place as soon as the plan has one.
+  for (const [alignedOnMap, ofPlan, ofTable] of [
+    [false, 'Not aligned with a map', NONE],
+    [true, 'Calibration center 49.28000, -123.12000', PLACE],
   ] as const) {
     await ask('caseMapState:set', { payload: { locked: false } });
     const revisionId = mapState.activePlan?.id;
@@ -71,7 +75,7 @@ test('prints the places of what was drawn on a map, whether the lock had one or 
       await lockMap();
       await exportPdf();
       const text = String(outputs().saved);
-      assert.match(text, /Door.*Coordinates: 49\.28000, -123\.12000.*Sofa.*Drawn without a map/s);
+      assert.match(text, new RegExp(['Door', PLACE, 'Sofa', NONE, 'Table', ofTable].join('.*'), 's'));
       assert.ok(text.includes(ofPlan), ofPlan);
     }
   }

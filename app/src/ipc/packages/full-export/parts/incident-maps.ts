@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { MapArtifact, MapPlanRevision } from '../../../../shared/cases/map-records.ts';
+import { withAlignment } from '../../../../shared/maps/building-plan.ts';
 import { inspectRetainedGeometry } from '../../../../shared/maps/retained-geometry.ts';
 import type { MapEntry, MapSnapshotEntry } from '../../../../shared/packages/manifest.ts';
 import { isRecord } from '../../../../shared/values/read.ts';
@@ -109,7 +110,7 @@ const calibrationRecord = ({ mapWorkspace: { id, name }, mapState }: ExportedMap
   workspace: { id, name },
   activeRevisionId: mapState.activePlan?.id ?? null,
   planViewEnabled: mapState.planViewEnabled,
-  revisions: mapState.planRevisions.map(withoutPlace),
+  revisions: mapState.planRevisions.map((one) => withoutPlace(withAlignment(one, mapState))),
 });
 
 const withoutPlace = ({ caseId, workspaceId, sourceRelativePath, ...revision }: MapPlanRevision) => revision;
