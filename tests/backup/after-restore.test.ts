@@ -64,6 +64,28 @@ test('a second restore keeps what the first one has replaced, for thirty days', 
   await second.host.close();
 });
 
+test('after a restore on another computer, an administrator enters the next free number, which stays', async () => {
+  let host = await openRestoreHost(newFolder('elsewhere'));
+  const restored = await restore(host);
+  host = restored.host;
+  const unknown =
+    /^Number note: The replaced workspace is not the one that was backed up, .* enter the next/m;
+  assert.match(restored.notes, unknown);
+  const { case_numbering: scheme } = await host.ask('settings:get');
+  await host.ask('settings:set', { key: 'case_numbering', value: { ...scheme, nextSeq: 40 } });
+  const again = await restore(host);
+  assert.match(again.notes, unknown, 'Nobody has confirmed it yet.');
+  host = again.host;
+  await host.ask('db:confirmRestoreNotes');
+  const last = await restore(host);
+  host = last.host;
+  assert.doesNotMatch(last.notes, /^Number note: /m);
+  await host.ask('case:create', { title: 'The next one', autoCaseNumber: true });
+  const { rows } = readWorkspace(host.dataDir);
+  assert.match(`${readRecord(rows.cases?.at(-1)).case_no}`, /-0040$/);
+  await host.close();
+});
+
 test('no number that stands on a paper or a bag is given again', async () => {
   const passphrase = 'correct horse';
   let host = await openRestoreHost(newFolder('numbers'));
@@ -196,7 +218,7 @@ test('what a restore tells is shown to each administrator until one has confirme
   host = await host.restart();
   const { dbLocked, restoreNotes } = await host.ask('qel:bootstrap');
   assert.ok(dbLocked);
-  assert.match(restoreNotes.join('\n'), /^Passphrase note: .*\nSafety note: .*$/);
+  assert.match(restoreNotes.join('\n'), /^Number note: .*\nPassphrase note: .*\nSafety note: .*$/);
   await host.ask('db:unlockEncryption', { passphrase });
   assert.deepEqual((await host.ask('qel:bootstrap')).restoreNotes, restoreNotes);
   assert.ok((await host.ask('db:confirmRestoreNotes')).ok);

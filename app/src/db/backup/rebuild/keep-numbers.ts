@@ -1,21 +1,31 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import {
+  type CaseNumberingSettings,
+  normalizeCaseNumberingSettings,
+} from '../../../shared/settings/case-numbering.ts';
+import { readRecord } from '../../../shared/values/read.ts';
 import { logFor } from '../../../utils/rolling-log.ts';
 import { keepGivenNumbers } from '../../given-numbers.ts';
+import { readJsonValue } from '../../json-columns.ts';
 import { openSqliteDatabase } from '../../sqlite-driver.ts';
 import type { DatabaseFile } from '../database-jobs.ts';
 
 /**
- * No number of the workspace that a restore replaces may come back: it may stand on a paper or a bag. Returns false if
- * some numbers can't be read, because the replaced database is damaged or has itself taken a damaged one's place.
+ * What a restored database knows of the numbers that were given after its backup. `damaged`: some can't be read, because
+ * the replaced database is damaged or has itself taken a damaged one's place. `elsewhere`: the replaced one isn't what
+ * became of the backed up one, as on a new computer.
  */
-export function keepNumbersOfReplaced(restoredPath: string, { dbPath, key }: DatabaseFile): boolean {
+export type KnownNumbers = 'all' | 'damaged' | 'elsewhere';
+
+/** No number of the workspace that a restore replaces may come back: it may stand on a paper or a bag. */
+export function keepNumbersOfReplaced(restoredPath: string, { dbPath, key }: DatabaseFile): KnownNumbers {
   const db = openSqliteDatabase(restoredPath, { fileMustExist: true });
-  let isComplete = true;
+  let known: KnownNumbers = 'all';
   const attempt = (step: () => void): void => {
     try {
       step();
     } catch (error) {
-      isComplete = false;
+      known = 'damaged';
       logFor('ipc').warn('Numbers of the replaced database could not be read.', error);
     }
   };
@@ -24,11 +34,13 @@ export function keepNumbersOfReplaced(restoredPath: string, { dbPath, key }: Dat
       db.prepare('ATTACH ? AS replaced KEY ?').run(dbPath, key ?? '');
       attempt(() => raiseSequences(db, 'replaced'));
       keepGivenNumbers(db, { schema: 'replaced', attempt });
+      attempt(() => keepNextCaseNumber(db));
       attempt(() => {
-        if (db.prepare(UNKNOWN_RECOVERY).get()) isComplete = false;
+        if (db.prepare(UNKNOWN_RECOVERY).get()) known = 'damaged';
+        else if (known === 'all' && !db.prepare(WENT_ON).get()) known = 'elsewhere';
       });
     });
-    return isComplete;
+    return known;
   } finally {
     db.close();
   }
@@ -38,6 +50,32 @@ export function keepNumbersOfReplaced(restoredPath: string, { dbPath, key }: Dat
 const UNKNOWN_RECOVERY = `
   SELECT ts FROM replaced.logs WHERE message = 'Corrupt database recovery acknowledged'
   EXCEPT SELECT ts FROM main.logs WHERE message = 'Corrupt database recovery acknowledged'`;
+
+/** Finds a row if the replaced database holds the backup's newest audit row, too, and so has gone on from there. */
+const WENT_ON = `
+  SELECT id FROM main.logs AS own JOIN replaced.logs AS theirs USING (id)
+  WHERE id = (SELECT max(id) FROM main.logs) AND own.ts IS theirs.ts AND own.message IS theirs.message`;
+
+/** An administrator may have entered it after an earlier restore, because of papers that no database knows. */
+function keepNextCaseNumber(db: Database): void {
+  const read = (schema: string) => {
+    const find = db.prepare<[], string>(`SELECT value FROM ${schema}.settings WHERE key = 'case_numbering'`);
+    return readRecord(readJsonValue(find.pluck().get() ?? null));
+  };
+  const stored = read('main');
+  const [own, replaced] = [stored, read('replaced')].map(normalizeCaseNumberingSettings) as [
+    CaseNumberingSettings,
+    CaseNumberingSettings,
+  ];
+  const [year, replacedYear] = [own.nextSeqYear ?? 0, replaced.nextSeqYear ?? 0];
+  const isHigher =
+    own.resetOnYear && year !== replacedYear ? replacedYear > year : replaced.nextSeq > own.nextSeq;
+  if (!isHigher) return;
+  const { nextSeq, nextSeqYear } = replaced;
+  db.prepare("UPDATE main.settings SET value = ? WHERE key = 'case_numbering'").run(
+    JSON.stringify({ ...stored, nextSeq, nextSeqYear }),
+  );
+}
 
 /** No id that the attached database ever gave may come back for a new row, not even that of a deleted one. */
 export function raiseSequences(db: Database, schema: string): void {

@@ -1,6 +1,7 @@
 /** Replaces the workspace by a checked backup, or leaves it as it was. Runs under the maintenance lock. */
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { KnownNumbers } from '../../../db/backup/rebuild/keep-numbers.ts';
 import { codeOf, QelError } from '../../../shared/errors.ts';
 import { readRecord, readText } from '../../../shared/values/read.ts';
 import { checkEachInChunks } from '../../../utils/bounded-work.ts';
@@ -31,7 +32,7 @@ import {
   writeCaseDbSecurityConfig,
 } from '../../workspace/encryption/security-config.ts';
 import { closeAndLockCaseDb } from '../../workspace/live-case-db.ts';
-import { keepRestoreNotes } from '../../workspace/recovery/restore-notes.ts';
+import { keepRestoreNotes, readRestoreNotes } from '../../workspace/recovery/restore-notes.ts';
 import {
   clearRestoreRecovery,
   hasPendingRestore,
@@ -93,18 +94,19 @@ export async function replaceWorkspace(
   // Once the marker exists, the settings can't be read.
   const roots: WorkspaceRoots = { dataDir, evidenceRoot: settings.getSafeDeleteEvidenceRoot() };
   const formerFolders = await listFormerFolders(roots);
+  const earlierNotes = readRestoreNotes(dataDir);
   const wasEncrypted = readCaseDbSecurityConfig(dataDir).enabled;
   const key = wasEncrypted ? getRuntimeCaseDbPassphrase() : null;
   let isAuthDbClosed = false;
   try {
     const laidOut = BACKUP_PARTS.flatMap((part) => part.layOut?.(backup, roots) ?? []);
     const replaced = { dbPath: caseDb.dbPath, key };
-    const hasAllNumbers = await runRestoreDatabaseJob('keepNumbers', { dbPath: backup.dbPath, replaced });
+    const knownNumbers = await runRestoreDatabaseJob('keepNumbers', { dbPath: backup.dbPath, replaced });
     const close = { [CASE_DB]: closeDamagedCaseDb, [AUTH_DB]: closeAuthDb };
     const safetyDir = await takeSafetySnapshot({ ...roots, key, close, restoreAuthDb });
     assertRoomFor(laidOut, dataDir);
     caseDb.closeLiveCaseDb({ strict: true, resourceReplacement: true });
-    const replace = replaceOrRollBack(safetyDir, laidOut, hasAllNumbers);
+    const replace = replaceOrRollBack(safetyDir, laidOut, knownNumbers);
     return await runWithFileJobRestoreRecovery({ dataDir }, replace);
   } finally {
     await removeSharedSnapshots(dataDir);
@@ -122,7 +124,7 @@ export async function replaceWorkspace(
     authDb.closeAuthDb({ keepSessions: true });
   }
 
-  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[], hasAllNumbers: boolean) {
+  function replaceOrRollBack(safetyDir: string, laidOut: readonly LaidOutFile[], knownNumbers: KnownNumbers) {
     return async (declare: (record: RestoreRecord) => void): Promise<readonly string[]> => {
       try {
         const { record, snapshotBytes } = await beginRestoreRecovery({
@@ -164,7 +166,8 @@ export async function replaceWorkspace(
         if (!isAuthDbClosed) assertFileJobAuthority();
         const told = describeRestore({
           countWarnings,
-          hasAllNumbers,
+          knownNumbers,
+          earlierNotes,
           lostEncryption: wasEncrypted && !backup.security.enabled,
           hasOtherPassphrase: passphrase !== null && passphrase !== key,
           dueCases,

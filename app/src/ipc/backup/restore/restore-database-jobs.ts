@@ -1,5 +1,6 @@
 import type { DatabaseFile } from '../../../db/backup/database-jobs.ts';
 import type { RestoredDatabaseCheck } from '../../../db/backup/rebuild/check-database.ts';
+import type { KnownNumbers } from '../../../db/backup/rebuild/keep-numbers.ts';
 import type {
   BackupDatabaseFiles,
   BackupDatabaseValidation,
@@ -33,11 +34,11 @@ export interface RestoreDatabaseJobs {
   };
   /**
    * Call it before anything live changes: the rebuilt database must not give the numbers of the one that it replaces
-   * again. Resolves to false if that one is damaged and some of them can't be read.
+   * again.
    */
   readonly keepNumbers: {
     readonly payload: { readonly dbPath: string; readonly replaced: DatabaseFile };
-    readonly result: boolean;
+    readonly result: KnownNumbers;
   };
   /**
    * Points the rebuilt database to the installed files, proves the media, and checks the database. With a passphrase

@@ -1,3 +1,4 @@
+import type { KnownNumbers } from '../../../db/backup/rebuild/keep-numbers.ts';
 import { isRestoreNote } from '../../../shared/backup/restore-notes.ts';
 import { PURGE_PAUSE_DAYS } from '../../../shared/cases/retention-sweep.ts';
 import { countOf, fmtBytes, listNames } from '../../../shared/text.ts';
@@ -12,8 +13,9 @@ export interface FormerFolder {
 
 export interface RestoreFacts {
   readonly countWarnings: readonly string[];
-  /** Whether the restored database knows all numbers that the replaced one has given. */
-  readonly hasAllNumbers: boolean;
+  readonly knownNumbers: KnownNumbers;
+  /** What administrators have yet to confirm of an earlier restore. */
+  readonly earlierNotes: readonly string[];
   /** The case database was encrypted, and the backup isn't. */
   readonly lostEncryption: boolean;
   /** The case database opens with another passphrase than before, or had none. */
@@ -30,7 +32,7 @@ export interface RestoreFacts {
 /** What a restore tells the administrator, in whole sentences. `isRestoreNote` finds those that must be read. */
 export const describeRestore = (facts: RestoreFacts): readonly string[] => [
   ...facts.countWarnings.map((note) => `Row-count note: ${note}`),
-  ...(facts.hasAllNumbers ? [] : [NUMBERS_LOST]),
+  ...numberNotes(facts),
   ...(facts.lostEncryption ? [ENCRYPTION_LOST] : []),
   ...(facts.hasOtherPassphrase ? [OTHER_PASSPHRASE] : []),
   ...(facts.dueCases.length ? [purgeNote(facts.dueCases)] : []),
@@ -44,10 +46,21 @@ export const describeRestore = (facts: RestoreFacts): readonly string[] => [
 export const notesToKeep = (told: readonly string[]): readonly string[] =>
   told.filter((sentence) => isRestoreNote(sentence) && sentence !== SIGN_IN_NOTE);
 
+/** The numbers that an earlier restore has left unknown are still unknown after this one. */
+const numberNotes = ({ knownNumbers, earlierNotes }: RestoreFacts): readonly string[] =>
+  knownNumbers === 'all'
+    ? earlierNotes.filter((note) => note.startsWith('Number note: '))
+    : [`Number note: ${NUMBERS_UNKNOWN[knownNumbers]} ${NEXT_NUMBER}`];
+
 const ENCRYPTION_LOST =
   'Encryption note: The backup was not encrypted, so the case database is no longer encrypted. Enable encryption again in the Database settings.';
-const NUMBERS_LOST =
-  'Number note: The database was damaged, so some numbers that were given after the backup are not known. Before anyone creates a case, enter the next free number under Settings, Case Numbering. Compare new EV numbers with the labels of exhibits that were taken in since the backup.';
+const NUMBERS_UNKNOWN = {
+  damaged: 'The database was damaged, so some numbers that were given after the backup are not known.',
+  elsewhere:
+    'The replaced workspace is not the one that was backed up, so numbers that were given there after the backup are not known.',
+};
+const NEXT_NUMBER =
+  'Before anyone creates a case, enter the next free number under Settings, Case Numbering. Compare new EV numbers with the labels of exhibits that were taken in since the backup.';
 const OTHER_PASSPHRASE =
   'Passphrase note: The case database now opens with the passphrase that it had when the backup was made. Tell everyone who unlocks it.';
 const ACCOUNTS_RESTORED =
