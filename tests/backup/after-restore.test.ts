@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
@@ -62,6 +62,19 @@ test('a second restore keeps what the first one has replaced, for thirty days', 
   assert.match(second.notes, /^Safety note: The replaced workspace \([\d.]+ [KM]B\) is kept in .*\.$/m);
   assert.ok(second.notes.includes(join(snapshots, kept[1] ?? '')));
   await second.host.close();
+});
+
+test('an administrator reads that a database without encryption was missing, until a backup is restored', async () => {
+  let host = await openRestoreHost(newFolder('lost'));
+  const notes = async () => ((await host.ask('qel:bootstrap')).restoreNotes ?? []).join('\n');
+  assert.equal(await notes(), '');
+  await host.close();
+  rmSync(join(host.dataDir, 'qel.sqlite'));
+  host = await openRestoreHost(join(host.dataDir, '../..'));
+  assert.match(await notes(), /^Database note: The case database was missing/);
+  ({ host } = await restore(host));
+  assert.doesNotMatch(await notes(), /^Database note/m);
+  await host.close();
 });
 
 test('after a restore on another computer, an administrator enters the next free number, which stays', async () => {

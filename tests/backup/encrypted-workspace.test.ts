@@ -69,6 +69,8 @@ test('whoever signs in without the encrypted database reads that it is missing, 
   assert.equal(await error?.evaluate((shown) => shown.textContent), 'Database passphrases do not match.');
   await page.type('#auth-dbunlock-confirm', PASSPHRASE);
   await page.keyboard.press('Enter');
+  await page.waitForSelector('#db-modal-title ::-p-text(The case database was missing)');
+  await page.click('#db-modal-confirm');
   await page.waitForSelector('#view-dashboard.active');
   assert.deepEqual(await titles(), []);
 });

@@ -230,7 +230,9 @@ async function showRestoreNotes(notes: readonly string[]): Promise<void> {
   areNotesShown = true;
   const isConfirmed = await ask(
     {
-      title: 'A backup was restored',
+      title: notes.some((note) => note.startsWith('Database note: '))
+        ? 'The case database was missing'
+        : 'A backup was restored',
       tone: toneOf(notes),
       body: [
         make('p', {}, 'Every administrator sees this after signing in, until one has confirmed it.'),

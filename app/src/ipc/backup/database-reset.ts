@@ -16,6 +16,7 @@ import {
   setRuntimeCaseDbPassphrase,
 } from '../workspace/encryption/case-db-security.ts';
 import { closeAndLockCaseDb } from '../workspace/live-case-db.ts';
+import { confirmRestoreNotes } from '../workspace/recovery/restore-notes.ts';
 import {
   cleanupQuarantinedWorkspaceResetEntries,
   type QuarantinedWorkspace,
@@ -64,6 +65,7 @@ async function resetWorkspace(context: Needs, requestedBy: string): Promise<DbRe
     quarantined = quarantineWorkspaceResetManifest(manifest);
     await runBootstrapOnce();
     caseDb.ensureDb();
+    confirmRestoreNotes(dataDir); // That the database was missing is no news here.
     const actor = assertFileJobAuthority()?.actor || requestedBy;
     const cleanupErrors = [...copiesLeft, ...(await cleanupQuarantinedWorkspaceResetEntries(quarantined))];
     const left = cleanupErrors.length > 0 && { cleanupErrors };

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { purgeJournalFolder, reconcileCasePurgeJournals } from '../../db/cases/purge/purge-journal.ts';
 import { openQelDb, type QelDb } from '../../db/qel-db.ts';
@@ -10,9 +11,11 @@ import {
   type WorkspaceResource,
 } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
+import { findEvidenceRoots } from '../../utils/storage/managed-directories.ts';
 import { openManagedCaseDatabase } from './encryption/case-db-security.ts';
 import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './live-case-db.ts';
 import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
+import { noteLostDatabase } from './recovery/restore-notes.ts';
 import { assertNoPendingRestore } from './recovery/restore-recovery.ts';
 import { assertNoUnfinishedReset } from './recovery/workspace-reset.ts';
 import { CASE_DB } from './workspace-folders.ts';
@@ -102,8 +105,16 @@ export function createCaseDatabase({
     assertWorkspaceDatabaseAccess(dataDir);
   }
 
-  const open = (): QelDb =>
-    openQelDb({ dbPath, openDatabase: () => openManagedCaseDatabase({ dataDir, dbPath }) });
+  /** The first start makes one, after the database. */
+  const hasEvidenceRoot = (): boolean => existsSync(dataDir) && findEvidenceRoots(dataDir).length > 0;
+
+  function open({ allowPendingRecovery = false } = {}): QelDb {
+    // A damaged database is missing on purpose, and an administrator has read why.
+    const isLost = !allowPendingRecovery && !existsSync(dbPath) && hasEvidenceRoot();
+    const db = openQelDb({ dbPath, openDatabase: () => openManagedCaseDatabase({ dataDir, dbPath }) });
+    if (isLost) noteLostDatabase(dataDir);
+    return db;
+  }
 
   function close(): void {
     endReading();
@@ -134,7 +145,7 @@ export function createCaseDatabase({
       assertFileJobResource();
       assertAvailable(allowPendingRecovery);
       if (!current) {
-        current = open();
+        current = open({ allowPendingRecovery });
         areEvidenceJournalsReconciled = false;
         nextReconciliation = 0;
         log.info('Main database ready.', { dbPath });
