@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { GraphData, GraphEdge, GraphNode } from '../../shared/graph/graph-data.ts';
+import { createRandom } from '../../shared/test-random.ts';
 import { openTestDatabase } from '../test-database.ts';
-import { createRandom } from '../test-random.ts';
 import { buildGraph } from './build-graph.ts';
 import { findConnections } from './connections.ts';
 import { createLinkReader } from './graph-links.ts';

@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { GlobalSearchResult, SearchSection } from '../../shared/search/search-result.ts';
+import { createRandom } from '../../shared/test-random.ts';
 import { openQelDb, type QelDb } from '../qel-db.ts';
 import { openTestDatabase } from '../test-database.ts';
-import { createRandom } from '../test-random.ts';
 import { createSearchTexts } from './search-texts.ts';
 
 const go = () => {};
