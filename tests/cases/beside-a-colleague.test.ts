@@ -148,21 +148,30 @@ test('one reads, selects, types and exports while a colleague works in the same 
     assert.deepEqual(await shown(), ['2020-03-04', '22:00']);
   });
 
-  await t.test('who types in the same note as a colleague is told so once', async () => {
-    await press(page, '#nav-case');
-    await page.focus('#intake-editor');
-    const merge = async (theirs: string) => {
-      await colleague.evaluate((id, intake) => qelApi.notesUpdate(id, { intake }), burglary, theirs);
-      await page.keyboard.type(' Mine');
-      await passTime(page, 500);
-      return text('.toast');
-    };
-    assert.match(await merge('<p>One</p>'), /It now holds both texts/);
-    await passTime(page, 10_000);
-    assert.equal(await merge('<p>Two</p>'), '');
-    assert.match(await text('#intake-editor'), /Two/);
-    assert.match(await text('#intake-editor'), /Mine/);
-  });
+  await t.test(
+    'who types in the same note as a colleague is told so once, and of each line that stands twice',
+    async () => {
+      await press(page, '#nav-case');
+      await page.focus('#intake-editor');
+      const merge = async (theirs: string) => {
+        await colleague.evaluate((id, intake) => qelApi.notesUpdate(id, { intake }), burglary, theirs);
+        await page.keyboard.type(' Mine');
+        await passTime(page, 500);
+        return text('.toast');
+      };
+      assert.match(await merge('<p>One</p>'), /It now holds both texts/);
+      await passTime(page, 10_000);
+      assert.equal(await merge('<p>Two</p>'), '');
+      assert.match(await text('#intake-editor'), /Two/);
+      assert.match(await text('#intake-editor'), /Mine/);
+      for (const word of ['Yours', 'Ours']) {
+        await settled(page);
+        const notes = await page.evaluate(async (id) => (await qelApi.caseGetBundle(id))?.notes, burglary);
+        assert.match(await merge(notes?.intake.replaceAll('Mine', word) ?? ''), /Both versions are kept/);
+        await passTime(page, 10_000);
+      }
+    },
+  );
 
   await t.test('a click counts although its row is redrawn before the release', async () => {
     const pressDuring = async (selector: string, change: () => Promise<unknown>) => {

@@ -57,7 +57,7 @@ const shareNote = (field: Field) =>
         const editor = autosave.draftOf(caseId)?.[field];
         if (editor) showNote(editor, note);
       },
-      tell: (caseId) => tellMerged(`case ${caseId}, ${field}`),
+      tell: (caseId, hasConflict) => tellMerged(`case ${caseId}, ${field}`, hasConflict),
     },
   });
 
@@ -155,10 +155,10 @@ async function saveNotes(caseId: number, draft: Draft): Promise<void> {
 
 const storeNote = (caseId: number, field: Field, note: string): Promise<string> =>
   sharedNotes[field].save(caseId, note, async (expected = '') => {
-    const { merged } = await storeInCase(
+    const { merged, hasConflict } = await storeInCase(
       caseId,
       context.api.notesUpdate(caseId, { [field]: note, expected: { [field]: expected } }),
       (bundle, answer) => ({ ...bundle, notes: { ...bundle.notes, [field]: note, ...answer.merged } }),
     );
-    return merged[field] ?? note;
+    return { text: merged[field] ?? note, hasConflict };
   });

@@ -54,7 +54,7 @@ const notes = createSharedText<number>({
       if (draft && isUnsaved) autosave.queue(id, { ...draft, note });
       for (const box of noteBoxes()) if (Number(box.dataset.evidenceId) === id) replaceText(box, note);
     },
-    tell: (id) => tellMerged(`file ${id}`),
+    tell: (id, hasConflict) => tellMerged(`file ${id}`, hasConflict),
   },
 });
 
@@ -133,12 +133,12 @@ async function saveNote(id: number, draft: NoteDraft): Promise<unknown> {
     return GIVEN_UP;
   }
   const stored = await notes.save(id, note, async (expected) => {
-    const answer = await storeInCase(
+    const { note: text, hasConflict } = await storeInCase(
       caseId,
       context.api.evidenceNoteSet(caseId, id, note, expected),
       (bundle, answer) => withEvidence([id], { note: answer.note })(bundle),
     );
-    return answer.note;
+    return { text, hasConflict };
   });
   if (autosave.draftOf(id) === draft) savedIds.add(id); // Otherwise newer text is waiting.
   showAllOutcomes();

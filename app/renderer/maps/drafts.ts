@@ -59,7 +59,7 @@ const notes = createSharedText<number>({
       if (draft && isUnsaved) autosave.queue(itemId, { ...draft, details: { ...draft.details, note } });
       if (maps.selectedItemId === itemId) replaceText(el<HTMLTextAreaElement>('maps-note-input'), note);
     },
-    tell: (itemId) => tellMerged(`map item ${itemId}`),
+    tell: (itemId, hasConflict) => tellMerged(`map item ${itemId}`, hasConflict),
   },
 });
 const labels = createSharedText<number>({ typed: (itemId) => autosave.draftOf(itemId)?.details.label });
@@ -75,7 +75,7 @@ async function saveDetails(itemId: number, draft: Draft): Promise<unknown> {
       (items, answer) =>
         changeItem(itemId, { ...details, ...(label !== undefined && { label }), note: answer.note })(items),
     );
-    return stored.note;
+    return { text: stored.note, hasConflict: stored.hasConflict };
   };
   const storeNote = (expected = {}) =>
     note === undefined
@@ -85,7 +85,7 @@ async function saveDetails(itemId: number, draft: Draft): Promise<unknown> {
     if (label === undefined) return await storeNote();
     return await labels.save(itemId, label, async (expectedLabel) => {
       await storeNote({ expectedLabel });
-      return label;
+      return { text: label, hasConflict: false };
     });
   } catch (error) {
     if (codeOf(error) !== 'QEL_MAP_ITEM_NOT_FOUND') throw error;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
+import { mergeTexts, reconcileTexts } from '../../src/shared/cases/note-merge.ts';
 import { createSharedText } from './shared-text.ts';
 
 /** A note that a colleague changes while its user's save is under way. */
@@ -21,8 +21,8 @@ function openNote() {
   });
   const save = (meanwhile = () => {}) =>
     note.save(1, page.typed ?? '', async (expected = '') => {
-      stored = mergeTexts(expected, stored, page.typed ?? '');
-      const answer = stored;
+      const answer = reconcileTexts(expected, stored, page.typed ?? '');
+      stored = answer.text;
       meanwhile();
       return answer;
     });

@@ -1,3 +1,5 @@
+import type { MergedText } from '../../src/shared/cases/note-merge.ts';
+
 interface Options<Key> {
   /** What its user has typed and the host hasn't stored yet. */
   readonly typed: (key: Key) => string | undefined;
@@ -7,7 +9,7 @@ interface Options<Key> {
     readonly merge: (before: string, theirs: string, mine: string) => string;
     /** Shows a text that holds another user's words, too. With `isUnsaved`, it also holds some that wait to be saved. */
     readonly adopt: (key: Key, text: string, isUnsaved: boolean) => void;
-    readonly tell: (key: Key) => void;
+    readonly tell: (key: Key, hasConflict: boolean) => void;
   };
 }
 
@@ -33,15 +35,15 @@ export function createSharedText<Key>({ typed, merging }: Options<Key>) {
       if (text === undefined) bases.set(key, stored);
       return text ?? stored;
     },
-    /** `send` passes `expected` to the host, and resolves to what is stored now. */
+    /** `send` passes `expected` to the host, and resolves to what is stored now. Returns the stored text. */
     async save(
       key: Key,
       text: string,
-      send: (expected: string | undefined) => Promise<string>,
+      send: (expected: string | undefined) => Promise<MergedText>,
     ): Promise<string> {
       const expected = baseOf(key);
       sent.set(key, text);
-      const stored = await send(expected).finally(() => {
+      const { text: stored, hasConflict } = await send(expected).finally(() => {
         if (sent.get(key) === text) sent.delete(key);
       });
       bases.set(key, text);
@@ -52,7 +54,7 @@ export function createSharedText<Key>({ typed, merging }: Options<Key>) {
         bases.set(key, stored);
         merging.adopt(key, merging.merge(text, stored, now), now !== text);
       }
-      merging.tell(key);
+      merging.tell(key, hasConflict);
       return stored;
     },
     /** The next `show` begins anew, and a save before it replaces whatever is stored. */

@@ -9,14 +9,19 @@ onOtherUser(() => mergedAt.clear());
 
 /**
  * Tells that a note now holds another user's words, too. While both go on typing, each save merges them again; that is told
- * only once.
+ * only once. `hasConflict` is the host's answer: lines that now stand in the note twice are told each time.
  */
 export function tellMerged(
   note: string,
+  hasConflict: boolean,
   message = 'Another user has changed this note, too. It now holds both texts.',
 ): void {
   const now = performance.now();
   const isTold = now - (mergedAt.get(note) ?? -Infinity) < QUIET_MS;
   mergedAt.set(note, now);
-  if (!isTold) showToast(message, 'info', 7000);
+  if (hasConflict) showToast(CONFLICT, 'warning', 7000);
+  else if (!isTold) showToast(message, 'info', 7000);
 }
+
+const CONFLICT =
+  'Another user has changed the same lines as you. Both versions are kept, one below the other. Remove what is not needed.';

@@ -6,6 +6,7 @@ import {
   splitEventColumns,
   unpackReconEvents,
 } from '../../src/shared/recon/event-columns.ts';
+import type { ReconSessionUpdated } from '../../src/shared/recon/recon-answers.ts';
 import type { ReconEvent, ReconSession, ReconSource } from '../../src/shared/recon/recon-records.ts';
 import type { PageContext } from '../page/context.ts';
 import { drawRecon, holdEvents, leaveReconSession, onReconSessionLeft, recon, timeOf } from './state.ts';
@@ -67,21 +68,21 @@ export async function loadReconSession(sessionId: number): Promise<'shown' | 'la
 }
 
 /**
- * Stores a change of a session, and shows it where the session is listed or open. Returns the notes, if they were
- * changed: they may hold another user's, too.
+ * Stores a change of a session, and shows it where the session is listed or open. The answer has the notes, if
+ * they were changed: they may hold another user's, too.
  */
 export async function storeInSession(
   sessionId: number,
   patch: Partial<Pick<ReconSession, 'title' | 'notes' | 'incidentStart' | 'incidentEnd'>>,
   expected?: Partial<Pick<ReconSession, 'title' | 'notes'>>,
-): Promise<string | undefined> {
-  const { notes } = await api.reconSessionUpdate(sessionId, { ...patch, ...(expected && { expected }) });
-  const stored = notes === undefined ? patch : { ...patch, notes };
+): Promise<ReconSessionUpdated> {
+  const answer = await api.reconSessionUpdate(sessionId, { ...patch, ...(expected && { expected }) });
+  const stored = { ...patch, ...(answer.notes !== undefined && { notes: answer.notes }) };
   const change = (one: ReconSession) => (one.id === sessionId ? { ...one, ...stored } : one);
   recon.sessions = recon.sessions.map(change);
   recon.session &&= change(recon.session);
   drawRecon();
-  return notes;
+  return answer;
 }
 
 /** Reads parts of the shown session again, after a stored change, and draws them. */

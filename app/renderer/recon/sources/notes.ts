@@ -32,9 +32,10 @@ const sharedNotes = createSharedText<number>({
       if (isUnsaved) autosave.queue(sessionId, notes);
       if (box().dataset.sessionId === String(sessionId)) replaceText(box(), notes);
     },
-    tell: (sessionId) =>
+    tell: (sessionId, hasConflict) =>
       tellMerged(
         `reconstruction ${sessionId}`,
+        hasConflict,
         'Another user has changed these notes, too. They now hold both texts.',
       ),
   },
@@ -63,11 +64,10 @@ function queueNotes({ dataset, value }: HTMLTextAreaElement): void {
 
 async function save(sessionId: number, notes: string): Promise<unknown> {
   try {
-    return await sharedNotes.save(
-      sessionId,
-      notes,
-      async (expected = '') => (await storeInSession(sessionId, { notes }, { notes: expected })) ?? notes,
-    );
+    return await sharedNotes.save(sessionId, notes, async (expected = '') => {
+      const answer = await storeInSession(sessionId, { notes }, { notes: expected });
+      return { text: answer.notes ?? notes, hasConflict: answer.hasConflict };
+    });
   } catch (error) {
     if (await context.api.reconSessionGet(sessionId)) throw error;
     // The host would refuse these notes for ever.

@@ -1,5 +1,5 @@
 import type { CaseBundle } from '../../shared/cases/case-bundle.ts';
-import { mergeNotes } from '../../shared/cases/note-merge.ts';
+import { type MergeOutcome, reconcileNotes } from '../../shared/cases/note-merge.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -10,7 +10,10 @@ export interface CaseNotes {
    * Updates any of the three notes, as HTML; they stay editable under review and on hold. `expected` holds the texts
    * being replaced, so that another user's changes are merged in. Returns the notes that a merge has changed.
    */
-  updateNotes(caseId: number, patch: unknown): Partial<CaseBundle['notes']>;
+  updateNotes(
+    caseId: number,
+    patch: unknown,
+  ): MergeOutcome & { readonly merged: Partial<CaseBundle['notes']> };
   /** Adds a user's annotation to the case's audit log. */
   addManualAnnotation(caseId: number, message: string, actor: string): void;
 }
@@ -40,15 +43,18 @@ export function createCaseNotes({
         const stored = readRecord(statements.stmtGetNotes.get(caseId));
         const merged: Record<string, string> = {};
         const cleared: string[] = [];
+        let hasConflict = false;
         const toStore = (note: keyof CaseBundle['notes']) => {
           const mine = sentText(patch[note]);
           if (mine === null) return null;
           const before = sentText(readRecord(expected)[note]);
           const theirs = sentText(stored[note]) ?? '';
-          const text = before === null ? mine : mergeNotes(before, theirs, mine);
-          if (text !== mine) merged[note] = text;
-          if (HAS_TEXT.test(theirs) && !HAS_TEXT.test(text)) cleared.push(note);
-          return text;
+          const both =
+            before === null ? { text: mine, hasConflict: false } : reconcileNotes(before, theirs, mine);
+          if (both.text !== mine) merged[note] = both.text;
+          hasConflict ||= both.hasConflict;
+          if (HAS_TEXT.test(theirs) && !HAS_TEXT.test(both.text)) cleared.push(note);
+          return both.text;
         };
         const conclusion = toStore('conclusion');
         if (conclusion !== null) refuseLostConclusion(caseId, conclusion);
@@ -65,7 +71,11 @@ export function createCaseNotes({
           updated.length && `updated (${updated.join(', ')})`,
           cleared.length && `cleared (${cleared.join(', ')})`,
         ];
-        return { result: merged, message: `Case notes ${events.filter(Boolean).join(', ')}`, meta: fields };
+        return {
+          result: { merged, hasConflict },
+          message: `Case notes ${events.filter(Boolean).join(', ')}`,
+          meta: fields,
+        };
       });
     },
 

@@ -1,5 +1,5 @@
 import { applyListChange, readListChange } from '../../shared/cases/list-change.ts';
-import { mergeTexts } from '../../shared/cases/note-merge.ts';
+import { type MergedText, reconcileTexts } from '../../shared/cases/note-merge.ts';
 import type { CheckResult, EvidenceVerification } from '../../shared/evidence/evidence-results.ts';
 import { HELD, inFlagOrder, LEGAL_HOLD } from '../../shared/evidence/flags.ts';
 import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
@@ -33,7 +33,7 @@ export interface EvidenceEdits {
    * Stores the note; '' clears it. `expected` is the text being replaced, so that another user's changes are merged
    * in. Returns the stored note.
    */
-  editEvidenceNote(key: EvidenceKey, note: unknown, actor: string, expected?: unknown): string;
+  editEvidenceNote(key: EvidenceKey, note: unknown, actor: string, expected?: unknown): MergedText;
   /** Takes a whole list, or a `ListChange`, which keeps what others have changed. Returns the stored flags. */
   editEvidenceFlags(key: EvidenceKey, given: unknown, actor: string): string[];
   /** A locked item can be neither renamed nor removed. */
@@ -179,11 +179,13 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
       if (typeof given !== 'string') throw new Error('Evidence note must be text.');
       const before = sentText(expected);
       return changeCase(row.case_id, actor, { category: 'Evidence' }, () => {
-        const note = before === null ? given : mergeTexts(before, storedNote.get(row.id) ?? '', given);
+        const stored = storedNote.get(row.id) ?? '';
+        const merged = reconcileTexts(before ?? stored, stored, given);
+        const { text: note } = merged;
         rows.setEvidenceNote(row.id, note);
         const what = note.trim() ? 'updated' : 'cleared';
         const meta = { evidenceId: row.id, noteLength: note.length };
-        return { result: note, message: `Evidence note ${what}: ${evidenceLabel(row)}`, meta };
+        return { result: merged, message: `Evidence note ${what}: ${evidenceLabel(row)}`, meta };
       });
     },
 

@@ -1,5 +1,5 @@
 import type { MapItem, MapPoint, MapWorkspace } from '../../shared/cases/map-records.ts';
-import { mergeTexts } from '../../shared/cases/note-merge.ts';
+import { type MergeOutcome, reconcileTexts } from '../../shared/cases/note-merge.ts';
 import { QelError } from '../../shared/errors.ts';
 import { MAP_ITEM_COLOR } from '../../shared/maps/map-items.ts';
 import { excerptAt } from '../../shared/text.ts';
@@ -35,7 +35,7 @@ export interface MapItems {
     itemId: number,
     patch: unknown,
     actor: string,
-  ): Pick<MapItem, 'note' | 'linkedEntityLabel'>;
+  ): MergeOutcome & Pick<MapItem, 'note' | 'linkedEntityLabel'>;
   /** Returns false when the workspace has no such item. */
   removeMapItem(caseId: number, itemId: number, actor: string, workspaceId?: string | null): boolean;
 }
@@ -183,7 +183,11 @@ export function createMapItems(
         if (!isAsShown({ ...mapItemRecord(stored) }, readRecord(expectedPlace))) {
           throw refuse(`“${label}” has been moved`);
         }
-        const given = withMergedNote(sent, readText(expectedNote ?? stored.note), stored);
+        // Keeps what another user has written into the note since this one began.
+        const merged =
+          'note' in sent &&
+          reconcileTexts(readText(expectedNote ?? stored.note), readText(stored.note), readText(sent.note));
+        const given = merged ? { ...sent, note: merged.text } : sent;
         const type = normalizeMapItemType(given.type, stored.item_type);
         if ('pathPoints' in given && type !== 'path') throw new Error('Only map paths can store path points');
         if (readId(given.motionPathId)) {
@@ -198,7 +202,11 @@ export function createMapItems(
         statements.stmtUpdateMapItemWorkspace.run({ ...values, workspace_id: workspace.id, updated_at: now });
         const isPathNoMore = stored.item_type === 'path' && type !== 'path';
         return {
-          result: { note: values.note ?? '', linkedEntityLabel: values.linked_entity_label ?? '' },
+          result: {
+            note: values.note ?? '',
+            linkedEntityLabel: values.linked_entity_label ?? '',
+            hasConflict: merged ? merged.hasConflict : false,
+          },
           message: describe('Map item updated', readText(given.label) || stored.label),
           meta: withExcerpts({
             workspaceId: workspace.id,
@@ -237,12 +245,6 @@ export function createMapItems(
         };
       }),
   };
-}
-
-/** Keeps what another user has written into the note since this one began. */
-function withMergedNote(given: Given, before: string, stored: Values): Given {
-  if (!('note' in given)) return given;
-  return { ...given, note: mergeTexts(before, readText(stored.note), readText(given.note)) };
 }
 
 const describe = (event: string, label: string | null): string => (label ? `${event}: ${label}` : event);

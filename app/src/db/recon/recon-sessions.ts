@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { mergeTexts } from '../../shared/cases/note-merge.ts';
+import { type MergeOutcome, reconcileTexts } from '../../shared/cases/note-merge.ts';
 import { sessionContent } from '../../shared/recon/recon-answers.ts';
 import { RECON_CHANGE, type ReconSession } from '../../shared/recon/recon-records.ts';
 import { readList, readRecord, sentText } from '../../shared/values/read.ts';
@@ -31,7 +31,11 @@ export interface ReconSessions {
    * Fields that the patch lacks stay as they are. `expected` holds the notes being replaced, so that another user's
    * changes are merged in. Returns the notes, if the patch has any.
    */
-  updateReconSession(sessionId: number, patch: unknown, actor: string): { readonly notes?: string };
+  updateReconSession(
+    sessionId: number,
+    patch: unknown,
+    actor: string,
+  ): MergeOutcome & { readonly notes?: string };
   /**
    * Its sources, events and clips go with it. Takes long for many events. Refused if it holds other logs or videos than
    * `expected`, a `ReconSessionContent`.
@@ -120,17 +124,17 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
             ({ meta }) => meta.sessionId === sessionId && readList(meta.changedFields).includes('title'),
           );
         }
-        const notes =
+        const { text: notes, hasConflict } =
           typeof columns.notes === 'string' && replaced !== null
-            ? mergeTexts(replaced, row.notes ?? '', columns.notes)
-            : columns.notes;
+            ? reconcileTexts(replaced, row.notes ?? '', columns.notes)
+            : { text: columns.notes, hasConflict: false };
         const changed = { ...columns, ...(notes !== undefined && { notes }), ...view };
         statements.stmtUpdateReconSession.run({ ...row, ...changed, updated_at: isoNow() });
         if (changedFields.length) {
           const changes = describeReconPatch(`“${row.title ?? ''}”`, AUDITED_FIELDS, row, changed);
           audit(case_id, actor, 'session updated', { sessionId, changedFields, ...changes });
         }
-        return notes === undefined ? {} : { notes: notes ?? '' };
+        return { hasConflict, ...(notes !== undefined && { notes: notes ?? '' }) };
       });
     },
 

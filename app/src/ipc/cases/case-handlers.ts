@@ -137,11 +137,11 @@ export function registerCaseHandlers(
     'notes:update': (given, { actor }) => {
       const caseId = readId(given.caseId);
       const patch = readPatch(given.patch);
-      const merged = caseDb.ensureDb().updateNotes(caseId, { ...patch, actor });
+      const stored = caseDb.ensureDb().updateNotes(caseId, { ...patch, actor });
       return mutationResult({
         updated: [entityRef('notes', caseId, { fields: Object.keys(patch) })],
         refreshHints: REFRESH_HINTS.notes,
-        merged,
+        ...stored,
       });
     },
   });

@@ -65,9 +65,11 @@ export function registerEvidenceHandlers(
 
     'evidence:noteSet': (given, { actor }) => {
       const key = readNumericKey(given);
-      const note = caseDb.ensureDb().editEvidenceNote(key, given.note, actor, given.expected);
+      const { text: note, hasConflict } = caseDb
+        .ensureDb()
+        .editEvidenceNote(key, given.note, actor, given.expected);
       const updated = entityRef('evidenceNote', key.evidenceId, { caseId: key.caseId });
-      return mutationResult({ updated: [updated], refreshHints, note });
+      return mutationResult({ updated: [updated], refreshHints, note, hasConflict });
     },
 
     'evidence:setFlags': (given, { actor }) => {

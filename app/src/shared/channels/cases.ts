@@ -15,6 +15,7 @@ import type {
 import type { CaseSummary } from '../cases/case-summary.ts';
 import type { PhotoChange, PhotoChangeResult, PhotoReference } from '../cases/entity-photo.ts';
 import type { ListChange } from '../cases/list-change.ts';
+import type { MergeOutcome } from '../cases/note-merge.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../cases/parties.ts';
 import type { MutationResult } from '../mutation-result.ts';
 import type { CaseNumberingSettings } from '../settings/case-numbering.ts';
@@ -29,7 +30,7 @@ export interface TagInput {
 /** `expected` holds the texts that the new ones replace, so that no other user's are lost. */
 type NotesPatch = Partial<CaseBundle['notes']> & { readonly expected?: Partial<CaseBundle['notes']> };
 /** `merged` holds the notes that are stored with another user's changes in them. */
-type UpdatedNotes = MutationResult & { readonly merged: Partial<CaseBundle['notes']> };
+type UpdatedNotes = MutationResult & MergeOutcome & { readonly merged: Partial<CaseBundle['notes']> };
 
 const byActor = (caseId: number, actor?: string) => ({ caseId, actor });
 const answersChange = answers<MutationResult>();

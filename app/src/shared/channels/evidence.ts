@@ -1,5 +1,6 @@
 import type { EvidenceItem } from '../cases/evidence-item.ts';
 import type { ListChange } from '../cases/list-change.ts';
+import type { MergeOutcome } from '../cases/note-merge.ts';
 import type {
   AddedPhysicalItem,
   AttachedFile,
@@ -183,7 +184,7 @@ export const evidenceChannels = {
       note,
       expected,
     }),
-    answers<MutationResult & { readonly note: string }>(),
+    answers<MutationResult & MergeOutcome & { readonly note: string }>(),
   ),
   evidenceLock: channel('evidence:lock', 'officer', ofEvidence, answers<MutationResult>()),
   evidenceUnlock: channel('evidence:unlock', 'officer', ofEvidence, answers<MutationResult>()),

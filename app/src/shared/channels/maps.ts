@@ -9,6 +9,7 @@ import type {
   NewMapItem,
   ShownMapState,
 } from '../cases/map-records.ts';
+import type { MergeOutcome } from '../cases/note-merge.ts';
 import type { GlobalHeatFilters } from '../maps/heat-filter.ts';
 import type { OfflineMapActionResult, OfflineMapStatus } from '../maps/offline-map-results.ts';
 import type { MapView } from '../maps/projection.ts';
@@ -44,7 +45,7 @@ export interface MapLockRequest {
 }
 
 /** With the texts as they are stored now: the note may include another user's words. */
-export type ChangedMapItem = MutationResult & Pick<MapItem, 'note' | 'linkedEntityLabel'>;
+export type ChangedMapItem = MutationResult & MergeOutcome & Pick<MapItem, 'note' | 'linkedEntityLabel'>;
 
 export interface ChangedMapState extends MutationResult {
   readonly mapState: ShownMapState;

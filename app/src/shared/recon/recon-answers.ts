@@ -1,4 +1,5 @@
 /** What the reconstruction channels take and answer beside the records themselves. */
+import type { MergeOutcome } from '../cases/note-merge.ts';
 import type {
   DateOrder,
   MappedHeaders,
@@ -60,7 +61,7 @@ export type ReconSessionPatch = Patch<
   readonly expected?: Partial<Pick<ReconSession, 'title' | 'notes'>> | undefined;
 };
 
-export interface ReconSessionUpdated extends ReconDone {
+export interface ReconSessionUpdated extends ReconDone, MergeOutcome {
   /** What is stored now, if the patch has notes. */
   readonly notes?: string;
 }
