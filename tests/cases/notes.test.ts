@@ -3,8 +3,9 @@ import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { CaseBundle } from '../../app/src/shared/cases/case-bundle.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
+import { noteOthersChange } from '../evidence/stored-items.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
-import { passTime } from '../open-app.ts';
+import { passTime, settled } from '../open-app.ts';
 import { openSignedIn, shareApp } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
@@ -413,6 +414,96 @@ test('a case without a conclusion says that it can’t be closed', async () => {
   await goToEnd(page, conclusion);
   await page.keyboard.type('Never');
   assert.equal(await textOf(page, conclusion), 'Who');
+});
+
+test('what one types stays in its line while a colleague changes the note around it', async () => {
+  const { page, workspace } = await open();
+  const { accident } = await addSampleCases(page);
+  await openCase(page, 'Forklift');
+  const show = async (intake: string) => {
+    await page.evaluate((id, notes) => qelApi.notesUpdate(id, notes), accident, { intake });
+    noteOthersChange(workspace, accident);
+    await passTime(page, 5000);
+    await settled(page);
+  };
+  /** Selects what stands between the bars, or puts the caret at the only one. */
+  const select = () =>
+    page.$eval('#intake-editor', (editor) => {
+      (editor as HTMLElement).focus();
+      const places: [Node, number][] = [];
+      const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()) {
+        const text = texts.currentNode as Text;
+        for (let bar = text.data.indexOf('|'); bar >= 0; bar = text.data.indexOf('|')) {
+          text.deleteData(bar, 1);
+          places.push([text, bar]);
+        }
+      }
+      const [start, end = start] = places;
+      if (start && end) getSelection()?.setBaseAndExtent(...start, ...end);
+    });
+  const rows: readonly (readonly [what: string, before: string, theirs: string, both: string])[] = [
+    [
+      'lines above and below, and both ends of my own',
+      '<p>One</p><p>I saw|</p><p>Two</p>',
+      '<p>One!</p><p>New</p><p>Then I saw a man</p><p>Two!</p>',
+      '<p>One!</p><p>New</p><p>Then I sawX a man</p><p>Two!</p>',
+    ],
+    [
+      'a nested list',
+      '<ul><li>One<ul><li>I saw|</li></ul></li><li>Two</li></ul>',
+      '<ul><li>First<ul><li>New</li><li>I saw</li></ul></li><li>Last</li></ul>',
+      '<ul><li>First<ul><li>New</li><li>I sawX</li></ul></li><li>Last</li></ul>',
+    ],
+    [
+      'lines of one block',
+      '<div>One<br>I saw|<br>Two</div>',
+      '<div>New<br>First<br>I saw<br>Last</div>',
+      '<div>New<br>First<br>I sawX<br>Last</div>',
+    ],
+    [
+      'my line becomes a heading, with bold words',
+      '<p>One</p><p>I saw| him</p>',
+      '<p>One!</p><h2>I <b>saw</b> him</h2>',
+      '<p>One!</p><h2>I <b>sawX</b> him</h2>',
+    ],
+    [
+      'my line is removed',
+      '<p>One</p><p>I saw|</p><p>Two</p>',
+      '<p>One!</p><p>Two!</p>',
+      '<p>One!</p><div>X</div><p>Two!</p>',
+    ],
+    [
+      'they write into the empty line that I am in',
+      '<p>One</p><div>|<br></div>',
+      '<p>One!</p><div>Theirs</div>',
+      '<p>One!</p><div>X</div><div>Theirs</div>',
+    ],
+    [
+      'a selected word, which stands in their lines, too',
+      '<p>One gate</p><p>The |gate| is open</p>',
+      '<p>Gate: the gate</p><p>By noon, the gate is open</p><p>gate</p>',
+      '<p>Gate: the gate</p><p>By noon, the X is open</p><p>gate</p>',
+    ],
+  ];
+  for (const [what, before, theirs, both] of rows) {
+    await page.$eval('#intake-editor', (editor) => (editor as HTMLElement).blur());
+    await show(before);
+    await select();
+    await show(theirs);
+    await page.keyboard.type('X');
+    await pause(page);
+    assert.equal((await storedNotes(page, accident))?.intake, both, what);
+  }
+
+  await show('<p>One</p><p>Yesterday I saw|</p>');
+  await select();
+  await page.keyboard.type(' him');
+  await pause(page);
+  await show('<p>Yesterday, I saw him</p>');
+  for (let times = 0; times < 3; times += 1) await press(page, 'Control', 'z');
+  // An undo neither removes a colleague's letters nor brings back what they have removed.
+  assert.equal(await textOf(page, '#intake-editor'), 'Yesterday, I saw him');
 });
 
 test('a workstation that locks in the middle of a sentence takes it along', async () => {

@@ -1,4 +1,4 @@
-import { diffIndices } from 'node-diff3';
+import { type ComparedLine, isSame, matchLines, sameEnds } from '../match-lines.ts';
 import { ALLOWED_TAGS } from '../note-sanitiser.ts';
 
 /** For the answers of channels that merge. */
@@ -13,7 +13,7 @@ export interface MergedText extends MergeOutcome {
 
 /** Three-way merge of a note, line by line. Where both users changed the same line, both versions are kept. */
 export function reconcileNotes(before: string, theirs: string, mine: string): MergedText {
-  const tags: TagIds = new Map();
+  const tags: Tags = new Map();
   return reconcile([before, theirs, mine], (note) => splitNote(note, tags), joinNote);
 }
 
@@ -29,11 +29,7 @@ export const mergeTexts = (before: string, theirs: string, mine: string): string
 /** The members of records that hold plain text of several lines, to which two users may have added. */
 export const MERGED_FIELDS: ReadonlySet<string> = new Set(['notes', 'reviewNote', 'description']);
 
-interface Line {
-  /** Lines with the same key read the same. */
-  readonly key: string;
-  readonly text: string;
-  readonly isBlank: boolean;
+interface Line extends ComparedLine {
   /** How many of the tags around a note's line are opened before the line begins. */
   readonly depth: number;
 }
@@ -101,7 +97,6 @@ function mergeLine<Kind extends Line>(
 }
 
 const isThere = <Kind>(line: Kind | undefined): line is Kind => line !== undefined;
-const isSame = (one: Line, other: Line): boolean => one.key === other.key;
 
 /** Whoever moves a line doesn't bring it back after the other has struck it out, or changed it. */
 function withoutStruckOut<Kind extends Line>(
@@ -146,143 +141,36 @@ function without<Kind extends Line>(version: Version<Kind>, keys: ReadonlySet<st
 }
 
 function versionOf<Kind extends Line>(before: readonly Kind[], after: readonly Kind[]): Version<Kind> {
-  const lines: (Kind | undefined)[] = [];
   const added = new Map<number, readonly Kind[]>();
-  const add = (place: number, fresh: readonly Kind[]) => fresh.length && added.set(place, fresh);
   let next = 0;
-  const keepUpTo = (place: number) => {
-    while (lines.length < place) lines.push(after[next++]);
+  const takeUpTo = (match: number, place: number) => {
+    if (match > next) added.set(place, after.slice(next, match));
+    next = match + 1;
+    return after[match];
   };
-  for (const { buffer1, buffer2 } of diffIndices(...anchorsOf(before, after))) {
-    const [[from, removed], [start, written]] = [buffer1, buffer2];
-    keepUpTo(from);
-    const fresh = after.slice(start, start + written);
-    let done = 0;
-    for (const match of pairLines(before.slice(from, from + removed), fresh)) {
-      if (match !== undefined) {
-        add(lines.length, fresh.slice(done, match));
-        done = match + 1;
-      }
-      lines.push(match === undefined ? undefined : fresh[match]);
-    }
-    add(lines.length, fresh.slice(done));
-    next = start + written;
-  }
-  keepUpTo(before.length);
+  const lines = matchLines(before, after).map((match, place) =>
+    match === undefined ? undefined : takeUpTo(match, place),
+  );
+  takeUpTo(after.length, before.length);
   return { lines, added };
 }
 
-/**
- * What to find each line by. Blank and other repeated lines are known by the last unique line above them. Found by
- * themselves, they would let a line between them count as moved; and thousands of them would take seconds.
- */
-function anchorsOf(...texts: readonly [readonly Line[], readonly Line[]]): [string[], string[]] {
-  const known = new Map<string, { readonly id: number; count: number }>();
-  for (const { key } of texts.flat()) {
-    const entry = known.get(key);
-    if (entry) entry.count += 1;
-    else known.set(key, { id: known.size, count: 1 });
-  }
-  const anchors = texts.map((lines) => {
-    let [above, distance] = [-1, 0];
-    return lines.map(({ key, isBlank }) => {
-      const { id = 0, count = 0 } = known.get(key) ?? {};
-      if (isBlank || count > texts.length) {
-        distance += 1;
-        return `${id} ${above} ${distance}`;
-      }
-      [above, distance] = [id, 0];
-      return String(id);
-    });
-  });
-  return anchors as [string[], string[]];
-}
-
-/** More pairs of lines are only counted off. */
-const MOST_PAIRS = 2500;
-
-/**
- * For each replaced line the new one that it has become: in their order, those that have most in common. Lines that have
- * nothing in common are different lines.
- */
-function pairLines(old: readonly Line[], fresh: readonly Line[]): readonly (number | undefined)[] {
-  const pairs: (number | undefined)[] = old.map(() => undefined);
-  const [start, end] = sameEnds(old, fresh, isSame);
-  for (let place = 0; place < start; place++) pairs[place] = place;
-  for (let place = 1; place <= end; place++) pairs[old.length - place] = fresh.length - place;
-  const [height, width] = [old.length - start - end, fresh.length - start - end];
-  if (height * width > MOST_PAIRS) {
-    for (let place = start; place < start + Math.min(height, width); place++) pairs[place] = place;
-    return pairs;
-  }
-  /** How much the lines from here on have in common at best. */
-  const best = Array.from({ length: height + 1 }, () => new Uint32Array(width + 1));
-  const bestFrom = (row: number, column: number) => best[row]?.[column] ?? 0;
-  const asPair = (row: number, column: number) => {
-    const common = likeness(old[start + row] as Line, fresh[start + column] as Line);
-    return common ? common + bestFrom(row + 1, column + 1) : -1;
-  };
-  for (let row = height - 1; row >= 0; row--) {
-    for (let column = width - 1; column >= 0; column--) {
-      (best[row] as Uint32Array)[column] = Math.max(
-        asPair(row, column),
-        bestFrom(row + 1, column),
-        bestFrom(row, column + 1),
-      );
-    }
-  }
-  for (let [row, column] = [0, 0]; row < height && column < width; ) {
-    if (bestFrom(row, column) === asPair(row, column)) pairs[start + row++] = start + column++;
-    else if (bestFrom(row, column) === bestFrom(row + 1, column)) row += 1;
-    else column += 1;
-  }
-  return pairs;
-}
-
-/** Enough to tell a line from others like it. */
-const MOST_LETTERS = 20;
-
-/** How many letters two lines have in common at their beginning and their end. */
-function likeness({ text: one, key }: Line, { text: other, key: otherKey }: Line): number {
-  if (key === otherKey) return 1 + Math.min(one.length, MOST_LETTERS);
-  const most = Math.min(one.length, other.length, MOST_LETTERS);
-  let [start, end] = [0, 0];
-  while (start < most && one.charCodeAt(start) === other.charCodeAt(start)) start += 1;
-  const [last, otherLast] = [one.length - 1, other.length - 1];
-  while (end < most - start && one.charCodeAt(last - end) === other.charCodeAt(otherLast - end)) end += 1;
-  return start + end;
-}
-
-/** The lengths of the common prefix and, of the rest, the common suffix. */
-export function sameEnds<Item>(
-  one: ArrayLike<Item>,
-  other: ArrayLike<Item>,
-  isEqual: (one: Item, other: Item) => boolean,
-): readonly [start: number, end: number] {
-  const shorter = Math.min(one.length, other.length);
-  let start = 0;
-  while (start < shorter && isEqual(one[start] as Item, other[start] as Item)) start += 1;
-  const [last, otherLast] = [one.length - 1, other.length - 1];
-  let end = 0;
-  while (end < shorter - start && isEqual(one[last - end] as Item, other[otherLast - end] as Item)) end += 1;
-  return [start, end];
-}
-
 const TAG = /(<\/?[a-z][^<>]*>)/i;
-const BLOCK = /^<\/?(?:div|p|h[1-3]|ul|ol|li)\b/i;
-const BREAK = /^<br\b/i;
+const BLOCKS: ReadonlySet<string> = new Set(['div', 'p', 'h1', 'h2', 'h3', 'ul', 'ol', 'li']);
 const NO_TEXT = /^(?:<[^<>]*>|&nbsp;|\s)*$/;
 /** A break before the end of a block only gives an empty line its height. */
 const FILLER = /<br[^<>]*>(?=(?:<\/(?!div|p>|h[1-3]|ul|ol|li)[a-z]+>)*<\/(?:div|p|h[1-3]|li)>)/gi;
 /** Deeper than any editor nests; bounds the work on hostile input. */
 const MAX_DEPTH = 64;
 
-/** An open tag. Those with the same id have the same tags around them, too. */
+/** An open tag together with those around it: there is one object for each combination. */
 interface Tag {
-  readonly html: string;
   readonly id: number;
+  readonly html: string;
+  readonly name: string;
 }
-type TagIds = Map<string, number>;
+/** The open tags by the last one and the id of the one before. */
+type Tags = Map<string, readonly Tag[]>;
 
 /**
  * One line of a note: from a block's start or a line break to its last text. It carries its surrounding tags, so that
@@ -294,13 +182,10 @@ interface NoteLine extends Line {
 }
 
 const nameOf = (tag: string): string => /^<\/?([a-z\d]+)/i.exec(tag)?.[1]?.toLowerCase() ?? '';
-const closeTags = (open: readonly Tag[]): string =>
-  open
-    .map(({ html }) => `</${nameOf(html)}>`)
-    .reverse()
-    .join('');
+const isBlock = ({ name }: Tag): boolean => BLOCKS.has(name);
+const closeTags = (open: readonly Tag[]): string => open.reduce((html, { name }) => `</${name}>${html}`, '');
 
-function splitNote(note: string, ids: TagIds): readonly NoteLine[] {
+function splitNote(note: string, tags: Tags): readonly NoteLine[] {
   const lines: { -readonly [Member in keyof NoteLine]: NoteLine[Member] }[] = [];
   let line: (typeof lines)[number] | undefined;
   let open: readonly Tag[] = [];
@@ -309,33 +194,35 @@ function splitNote(note: string, ids: TagIds): readonly NoteLine[] {
   const openTag = (outer: readonly Tag[], html: string): readonly Tag[] => {
     if (outer.length === MAX_DEPTH) return outer;
     const path = `${outer.at(-1)?.id ?? ''} ${html}`;
-    const id = ids.get(path) ?? ids.size;
-    ids.set(path, id);
-    return [...outer, { html, id }];
+    const known = tags.get(path);
+    if (known) return known;
+    const opened = [...outer, { id: tags.size, html, name: nameOf(html) }];
+    tags.set(path, opened);
+    return opened;
   };
-  for (const piece of note.replace(FILLER, '').split(TAG)) {
-    const name = nameOf(piece);
-    const isTag = ALLOWED_TAGS.has(name) && name !== 'br';
+  for (const [place, piece] of note.replace(FILLER, '').split(TAG).entries()) {
+    const name = place % 2 ? nameOf(piece) : '';
+    const [isBreak, startsBlock] = [name === 'br', BLOCKS.has(name)];
+    const isTag = ALLOWED_TAGS.has(name) && !isBreak;
     if (isTag && piece.startsWith('</')) {
-      const depth = open.findLastIndex((tag) => nameOf(tag.html) === name);
+      const depth = open.findLastIndex((tag) => tag.name === name);
       if (depth >= 0) open = open.slice(0, depth);
-      if (BLOCK.test(piece)) line = undefined;
+      if (startsBlock) line = undefined;
       continue;
     }
     if (!piece || (!line && !piece.trim())) continue;
-    const isBlock = BLOCK.test(piece);
-    if (isBlock && isLoose) {
+    if (startsBlock && isLoose) {
       if (open.length > 1 && NO_TEXT.test(line?.text ?? '')) lines.pop(); // Only formatting around the block.
       open = open.slice(1).reduce((outer, { html }) => openTag(outer, html), [] as readonly Tag[]);
       isLoose = false;
     }
-    if (!line || isBlock || BREAK.test(piece)) {
+    if (!line || startsBlock || isBreak) {
       const depth = open.length;
-      if (isBlock) open = openTag(open, piece);
+      if (startsBlock) open = openTag(open, piece);
       else if (!depth) [open, isLoose] = [openTag(open, '<div>'), true];
       line = { key: '', text: '', isBlank: true, depth, open, openAfter: open };
       lines.push(line);
-      if (isBlock || BREAK.test(piece)) continue;
+      if (startsBlock || isBreak) continue;
     }
     line.text += closeTags(line.openAfter.slice(open.length)) + piece;
     if (isTag) open = openTag(open, piece);
@@ -352,16 +239,15 @@ function joinNote(lines: readonly NoteLine[]): string {
   let note = '';
   let open: readonly Tag[] = [];
   let isEmpty = false;
-  const isBlock = ({ html }: Tag) => BLOCK.test(html);
   const close = (tags: readonly Tag[]) => (isEmpty && tags.some(isBlock) ? '<br>' : '') + closeTags(tags);
   for (const { open: wanted, depth, text, isBlank, openAfter } of lines) {
-    const [same] = sameEnds(open, wanted, (one, other) => one.id === other.id);
+    const [same] = sameEnds(open, wanted, Object.is);
     const shared = Math.min(same, depth);
     const [closed, opened] = [open.slice(shared), wanted.slice(shared)];
-    const isApart = [...closed, ...opened].some(isBlock);
+    const isApart = closed.some(isBlock) || opened.some(isBlock);
     note += close(closed) + opened.map(({ html }) => html).join('') + (isApart ? '' : '<br>') + text;
     open = openAfter;
-    isEmpty = isBlank && !/^<[uo]l\b/i.test(wanted.findLast(isBlock)?.html ?? '');
+    isEmpty = isBlank && !['ul', 'ol'].includes(wanted.findLast(isBlock)?.name ?? '');
   }
   return note + close(open);
 }
