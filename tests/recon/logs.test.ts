@@ -25,7 +25,7 @@ function findCoveredPlaces(): readonly number[] {
 }
 
 test('logs and their sessions', async (t) => {
-  const { page, notify, db, refusals, choose } = await openRecon(t, {
+  const { page, notify, db, refusals, holds, choose } = await openRecon(t, {
     log: DOORS,
     prepare: (given) => void given.createCase({ caseNo: 'HO-2', title: 'Stolen van' }),
   });
@@ -177,6 +177,24 @@ test('logs and their sessions', async (t) => {
       assert.equal(await typed(), 'Tills');
     },
   );
+
+  await t.test('a log shows that came in while its user looked at another session', async () => {
+    db.createReconSession(1, { title: 'Third look' }, 'Ben');
+    for (const step of ['#nav-case', '#nav-recon']) await press(step);
+    let answer = () => {};
+    holds.sourceAdd = new Promise((resolve) => {
+      answer = resolve;
+    });
+    choose('lift.csv', DOORS);
+    await page.click('.recon-tile[data-cat="access"]');
+    for (const title of ['Third look', 'Second look']) {
+      await page.click('#recon-session-menu-btn');
+      await page.click(`#recon-session-dd ::-p-text(${title})`);
+      await page.waitForSelector(`#recon-session-title ::-p-text(${title})`);
+    }
+    answer();
+    await page.waitForSelector('#recon-source-list ::-p-text(lift.csv)');
+  });
 
   await t.test('another case, opened from here, shows its own sessions', async () => {
     await page.keyboard.down('Control');

@@ -9,7 +9,7 @@ import { ADMIN, signIn } from '../signed-in.ts';
 
 /**
  * Opens Timeline Reconstruction on a log that the test writes. The page asks the real handlers, whose requests are kept
- * in `sent`; one that the test puts into `refusals` is refused with that sentence.
+ * in `sent`; one that the test puts into `refusals` is refused with that sentence, and one in `holds` waits for it.
  */
 export async function openRecon(
   t: Pick<TestContext, 'after'>,
@@ -24,10 +24,12 @@ export async function openRecon(
 
   const sent: { readonly verb: string; readonly payload: object }[] = [];
   const refusals: Record<string, string> = {};
+  const holds: Record<string, Promise<void>> = {};
   const answers = Object.values(reconChannels).map(({ name }) => {
     const verb = name.replace('recon:', '');
-    const answer = ({ token: _, ...payload }: Record<string, unknown>) => {
+    const answer = async ({ token: _, ...payload }: Record<string, unknown>) => {
       sent.push({ verb, payload });
+      await holds[verb];
       if (refusals[verb]) throw new Error(refusals[verb]);
       return ask(verb, payload);
     };
@@ -58,5 +60,5 @@ export async function openRecon(
     await page.click(control);
     await settled(page);
   }
-  return { page, notify, db, sent, refusals, choose };
+  return { page, notify, db, sent, refusals, holds, choose };
 }

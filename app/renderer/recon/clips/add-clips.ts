@@ -3,11 +3,12 @@ import { countOf } from '../../../src/shared/text.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onMarkup } from '../../page/markup.ts';
+import { followUser } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { showBusy } from '../busy.ts';
 import { isDrawerTypedIn } from '../drawer.ts';
 import { loadCopiesAhead } from '../playback/media.ts';
-import { followReconSession, reloadRecon } from '../records.ts';
+import { isReconSessionShown, reloadRecon } from '../records.ts';
 import { recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { openClipDrawer } from './clip-drawer.ts';
@@ -26,20 +27,21 @@ async function addClips(): Promise<void> {
   const { api, showToast } = context;
   const { session } = recon;
   if (!session) return;
-  const isSame = followReconSession();
+  const isSameUser = followUser();
+  const isShown = () => isReconSessionShown(session.id);
   let endBusy = () => {};
   const endProgress = api.onReconClipImportProgress(({ sessionId, fileCount }) => {
-    if (sessionId !== session.id || !isSame()) return;
+    if (sessionId !== session.id || !isShown()) return;
     endBusy = showBusy('Adding clips...', `Reading metadata for ${countOf(fileCount, 'video file')}.`);
   });
   try {
     const answer = await api.reconClipAdd(session.id, recon.playheadMs || Date.now());
-    if (answer.canceled || !isSame()) return;
+    if (answer.canceled || !isSameUser()) return;
     tellRejected(answer);
-    await reloadRecon('clips');
-    if (isSame()) showAdded(answer.ids);
+    if (isShown()) await reloadRecon('clips');
+    if (isShown()) showAdded(answer.ids);
   } catch (error) {
-    if (isSame()) showToast(formatActionError('Adding video clips', error), 'error', 6000);
+    if (isSameUser()) showToast(formatActionError('Adding video clips', error), 'error', 6000);
   } finally {
     endProgress();
     endBusy();
