@@ -1,11 +1,12 @@
 import { captionStandsAbove, cutText, wrapCaption } from '../../../src/shared/graph/captions.ts';
-import { type Box, discBox, type Point } from '../../../src/shared/graph/geometry.ts';
+import { type Box, boxesOverlap, discBox, type Point } from '../../../src/shared/graph/geometry.ts';
 import { GRAPH_NODE_TYPES } from '../../../src/shared/graph/graph-data.ts';
 import { showHiddenControls } from '../../../src/shared/reports/html.ts';
 import { createTakenRoom, type TakenRoom } from '../../../src/shared/taken-room.ts';
 import { readText } from '../../../src/shared/values/read.ts';
 import { type Network, type NetworkNode, otherEnd } from '../network.ts';
 import { isInside, type Size } from '../viewport.ts';
+import type { NamedLinks } from './named-links.ts';
 
 /** The width of a text in the page's font, in pixels. */
 export type MeasureText = (text: string, size: number, isBold: boolean) => number;
@@ -153,17 +154,20 @@ export interface OnCanvas extends Disc {
 
 /** Between a text and the dots beside its own, in pixels: any closer, and it would seem to name one of them. */
 const CLEARANCE = 12;
+/** The same beside a nameless end of a named link: a reader looks around it for its name. */
+const CLEARANCE_OF_END = 20;
 /** Between two texts, one above the other: any closer, and a phone would seem to be that person's. */
 const TEXT_GAP = 6;
 
 /** A side without room for this needs no measuring. */
 const SMALLEST_CAPTION = { width: 20, height: SMALLEST_TEXT };
 
-function rankOf({ emphasis, node }: OnCanvas): number {
+function rankOf({ emphasis, node }: OnCanvas, links: NamedLinks): number {
   const rank = GRAPH_NODE_TYPES.indexOf(node.type);
   if (emphasis === 'strong') return ALWAYS;
   if (node.type === 'case') return CASES;
-  return emphasis === 'light' ? rank - GRAPH_NODE_TYPES.length : rank;
+  if (emphasis === 'light') return rank - 2 * GRAPH_NODE_TYPES.length;
+  return links.isEnd(node) ? rank - GRAPH_NODE_TYPES.length : rank;
 }
 
 interface ToCaption {
@@ -171,14 +175,16 @@ interface ToCaption {
   readonly named: readonly OnCanvas[];
   /** All that are on the canvas. */
   readonly drawn: readonly OnCanvas[];
+  readonly links: NamedLinks;
 }
 
 /**
  * The captions for which there is room beside their discs, most important first: those of cases and of marked nodes,
- * then by type. None covers another one, and only those of cases and of strongly marked nodes may stand at other discs.
+ * then those at the ends of named links, then by type. None covers another one. Only those of cases and of strongly
+ * marked nodes may stand at other discs, or cover a named link.
  */
 export function fitCaptions(
-  { named, drawn }: ToCaption,
+  { named, drawn, links }: ToCaption,
   usualPlaceOf: (node: NetworkNode) => Place,
   write: (node: NetworkNode, isNarrow: boolean) => CaptionText,
   room: TakenRoom,
@@ -186,20 +192,26 @@ export function fitCaptions(
 ): readonly Caption[] {
   for (const { at, radius } of named) room.take(discBox(at, radius));
   const texts = new Set<Box>();
+  const captioned = new Set<NetworkNode>();
   let dots: TakenRoom<OnCanvas & Box> | undefined;
+
+  const keepsClear = ({ node }: OnCanvas) =>
+    links.isEnd(node) && !captioned.has(node) ? CLEARANCE_OF_END : CLEARANCE;
 
   function isMistakable(text: Box, { node }: OnCanvas): boolean {
     const around = { ...text, top: text.top - TEXT_GAP, bottom: text.bottom + TEXT_GAP };
-    if (room.findAt(around, (taken) => texts.has(taken))) return true;
+    if (room.findAt(around, (taken) => texts.has(taken)) || links.runBehind(text, node)) return true;
     if (!dots) {
       dots = createTakenRoom();
-      for (const one of drawn) dots.take({ ...one, ...discBox(one.at, one.radius + CLEARANCE) });
+      for (const one of drawn) dots.take({ ...one, ...discBox(one.at, one.radius + keepsClear(one)) });
     }
-    return dots.findAt(text, (dot) => dot.node !== node) !== undefined;
+    const isNear = (dot: OnCanvas) => boxesOverlap(text, discBox(dot.at, dot.radius + keepsClear(dot)));
+    return dots.findAt(text, (dot) => dot.node !== node && isNear(dot)) !== undefined;
   }
 
   function findPlace(one: OnCanvas): Caption | undefined {
-    const rank = rankOf(one);
+    const rank = rankOf(one, links);
+    let second: Caption | undefined;
     const usual = usualPlaceOf(one.node);
     const sides = [usual.side, ...SIDES.filter((side) => side !== usual.side)].filter((side) =>
       room.isFree(boxBeside(one, side, SMALLEST_CAPTION)),
@@ -210,22 +222,25 @@ export function fitCaptions(
         const box = boxBeside(one, side, text);
         // At the canvas's edge, a caption leaves its usual side only for one where it is whole.
         if (!room.isFree(box) || (side !== usual.side && !isInside(box, canvas))) continue;
-        if (rank > CASES && isMistakable(box, one)) continue;
-        return { ...text, place: { side, isNarrow }, box };
+        const caption = { ...text, place: { side, isNarrow }, box };
+        if (!isMistakable(box, one)) return caption;
+        second ??= caption;
       }
     }
     if (rank > CASES) return undefined;
+    if (second) return second;
     const caption = placeCaption(write(one.node, false), one, usual);
     const coversText = room.findAt(caption.box, (taken) => texts.has(taken)) !== undefined;
     return coversText && rank !== ALWAYS ? undefined : caption;
   }
   return named
-    .toSorted((one, other) => rankOf(one) - rankOf(other))
+    .toSorted((one, other) => rankOf(one, links) - rankOf(other, links))
     .flatMap((one) => {
       const caption = findPlace(one);
       if (!caption) return [];
       room.take(caption.box);
       texts.add(caption.box);
+      captioned.add(one.node);
       return [caption];
     });
 }

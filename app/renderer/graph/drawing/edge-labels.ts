@@ -17,8 +17,8 @@ interface EdgeLabel {
 const HEIGHT = 17;
 const SMALLEST_WIDTH = 22;
 const PADDING = 10;
-/** Along the edge, the places nearest to its middle first. */
-const FRACTIONS = [0.5, 0.42, 0.58, 0.34, 0.66, 0.26, 0.74];
+/** Along the edge, the places nearest to its middle first, then those between them. */
+const FRACTIONS = [0.5, 0.42, 0.58, 0.34, 0.66, 0.26, 0.74, 0.46, 0.54, 0.38, 0.62, 0.3, 0.7, 0.22, 0.78];
 
 /**
  * Places each label on its edge, where there is room and no other named edge runs: it would seem to be about that one.

@@ -5,7 +5,7 @@ import { isolateDirection } from '../../../src/shared/reports/html.ts';
 import type { TakenRoom } from '../../../src/shared/taken-room.ts';
 import type { Highlight } from '../highlight.ts';
 import type { NetworkEdge } from '../network.ts';
-import { boxAround, type Size, toScreen } from '../viewport.ts';
+import { boxAround, type Size, toScreen, type Viewport } from '../viewport.ts';
 import { type Caption, SMALLEST_TEXT } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
 import { lineOf } from './edge-lines.ts';
@@ -17,6 +17,8 @@ interface Style {
   readonly opacity: number;
   /** In world units, as the dashes are. */
   readonly width: number;
+  /** In pixels, however small the network is shown. */
+  readonly thinnest?: number;
   readonly dashes?: readonly number[];
 }
 
@@ -24,9 +26,9 @@ interface Style {
 const STYLES = {
   plain: { color: 'line', opacity: 0.45, width: 1 },
   match: { color: 'amber', opacity: 0.75, width: 2, dashes: [5, 5] },
-  manual: { color: 'accent', opacity: 0.75, width: 2, dashes: [6, 3] },
+  manual: { color: 'accent', opacity: 0.75, width: 2, thinnest: 1.5, dashes: [6, 3] },
   marked: { color: 'accent', opacity: 0.9, width: 2.5 },
-  markedManual: { color: 'accent', opacity: 1, width: 2.5, dashes: [6, 3] },
+  markedManual: { color: 'accent', opacity: 1, width: 2.5, thinnest: 2, dashes: [6, 3] },
 } satisfies Readonly<Record<string, Style>>;
 
 /** More marked edges than this would cover the canvas: they are drawn finely, and without their labels. */
@@ -34,6 +36,7 @@ export const MANY_MARKED = 60;
 const FINE: Style = { color: 'accent', opacity: 0.3, width: 1 };
 
 const THINNEST = 0.5;
+const SMALLEST_DASH_SCALE = 0.7;
 /** Above this scale, lines don't grow any more: they would outshine the names. */
 const LARGEST_LINE_SCALE = 1.25;
 /** The opacity of edges at a hidden node. */
@@ -65,12 +68,13 @@ export function drawEdges(
   const bundles = Map.groupBy(edges, (edge) => kindOf(edge, highlight));
   for (const [kind, style] of Object.entries<Style>(STYLES)) {
     const isCrowded = kind === 'marked' && highlight.edges.size > MANY_MARKED;
-    const { color, opacity, width, dashes = [] } = isCrowded ? FINE : style;
+    const { color, opacity, width, thinnest = THINNEST, dashes = [] } = isCrowded ? FINE : style;
     const bundle = bundles.get(kind as keyof typeof STYLES) ?? [];
     painter.strokeStyle = palette[color];
-    painter.lineWidth = Math.max(THINNEST, width * Math.min(view.scale, LARGEST_LINE_SCALE));
-    painter.setLineDash(dashes.map((dash) => dash * view.scale));
-    painter.lineDashOffset = kind === 'match' ? -march * view.scale : 0;
+    painter.lineWidth = Math.max(thinnest, width * Math.min(view.scale, LARGEST_LINE_SCALE));
+    const dashScale = Math.max(view.scale, SMALLEST_DASH_SCALE);
+    painter.setLineDash(dashes.map((dash) => dash * dashScale));
+    painter.lineDashOffset = kind === 'match' ? -march * dashScale : 0;
     painter.globalAlpha = opacity;
     strokeLines(
       stage,
@@ -135,19 +139,30 @@ export function drawArrowheads(
   painter.globalAlpha = 1;
 }
 
-/** Names the marked edges and those drawn by hand, these first. */
+/** The edges drawn by hand and, as long as there is room for their names, the marked ones. */
+export function edgesWithNames(
+  { scale }: Viewport,
+  edges: readonly NetworkEdge[],
+  { edges: marked }: Highlight,
+): readonly NetworkEdge[] {
+  const areMarkedNamed = scale > LABEL_SCALE && marked.size <= MANY_MARKED;
+  return edges.filter(
+    (edge) => !isFaint(edge) && (edge.type === 'manual' || (areMarkedNamed && marked.has(edge))),
+  );
+}
+
+/** Writes the names on these edges, first on those drawn by hand. */
 export function drawEdgeLabels(
   { painter, size, view, palette }: Stage,
-  edges: readonly NetworkEdge[],
-  highlight: Highlight,
+  named: readonly NetworkEdge[],
   room: TakenRoom,
 ): void {
   const isSmall = view.scale <= LABEL_SCALE;
-  const marked = isSmall || highlight.edges.size > MANY_MARKED ? new Set<NetworkEdge>() : highlight.edges;
-  const named = edges.filter((edge) => (edge.type === 'manual' || marked.has(edge)) && !isFaint(edge));
   if (isSmall && (view.scale < SMALLEST_LABEL_SCALE || named.length > FEW_LINKS)) return;
-  named.sort((one, other) => Number(other.type === 'manual') - Number(one.type === 'manual'));
-  const lines = named.flatMap((edge) => {
+  const manualFirst = named.toSorted(
+    (one, other) => Number(other.type === 'manual') - Number(one.type === 'manual'),
+  );
+  const lines = manualFirst.flatMap((edge) => {
     const line = lineOf(edge, view);
     if (!isInSight(line, size)) return [];
     const { type, label, source, target } = edge;

@@ -73,12 +73,20 @@ function drawDetails(
   painter.textBaseline = 'alphabetic';
 }
 
-/** The text stands on a plate of the ground's colour, so that no edge crosses it. */
-export function drawCaption({ painter, palette }: Stage, caption: Caption): void {
+/** The text stands on a plate of the ground's colour, so that no edge crosses it. `drawOver` draws on the plate. */
+export function drawCaption({ painter, palette }: Stage, caption: Caption, drawOver?: () => void): void {
   const { left, right, top, bottom } = caption.box;
   painter.globalAlpha = caption.node.isHidden ? FAINT : 1;
   painter.fillStyle = palette.ground;
   painter.fillRect(left, top, right - left, bottom - top);
+  if (drawOver) {
+    painter.save();
+    painter.beginPath();
+    painter.rect(left, top, right - left, bottom - top);
+    painter.clip();
+    drawOver();
+    painter.restore();
+  }
   painter.textAlign = 'center';
   for (const { text, size, baseline, isDetail } of textLines(caption)) {
     painter.font = fontOf(size, caption.isBold && !isDetail);

@@ -6,7 +6,8 @@ import { type NetworkNode, otherEnd } from '../network.ts';
 import { graph, homeNode, isShown, nodeById, selectedNode, shownNodes } from '../state.ts';
 import { boxAround, toScreen, type Viewport } from '../viewport.ts';
 import { type Caption, fitCaptions, type Place, placeCaption, usualPlace, writeCaption } from './captions.ts';
-import { drawArrowheads, drawEdgeLabels, drawEdges, MANY_MARKED } from './edges.ts';
+import { drawArrowheads, drawEdgeLabels, drawEdges, edgesWithNames, MANY_MARKED } from './edges.ts';
+import { findNamedLinks } from './named-links.ts';
 import { type DrawnNode, drawCaption, drawNode } from './nodes.ts';
 import { CAPTION_SCALE, growthOf, isInView, measureText, radiusOf, type Stage } from './stage.ts';
 
@@ -48,17 +49,24 @@ export function drawScene(stage: Stage, march: number): boolean {
   for (const one of drawn) drawNode(stage, one, graph.hasTypeLetters);
 
   const room = createTakenRoom();
+  const named = edgesWithNames(stage.view, edges, highlight);
+  const links = findNamedLinks(named, stage.view, stage.size);
   const captions = fitCaptions(
-    { named: findNamed(stage, drawn, highlight), drawn },
+    { named: findNamed(stage, drawn, highlight), drawn, links },
     (node) => usualPlace(graph.network, node),
     (node, isNarrow) => writeCaption(node, lookOf(stage, node, isNarrow), measureText),
     room,
     stage.size,
   );
   captionPlaces = new WeakMap(captions.map(({ node, place }) => [node, place]));
-  for (const caption of captions) drawCaption(stage, caption);
+  for (const caption of captions) {
+    const { node, box } = caption;
+    const ofOthers = () => named.filter(({ source, target }) => source !== node && target !== node);
+    const drawLinks = () => drawEdges(stage, ofOthers(), highlight, march);
+    drawCaption(stage, caption, links.runBehind(box, node) ? drawLinks : undefined);
+  }
   drawArrowheads(stage, edges, captions, room);
-  drawEdgeLabels(stage, edges, highlight, room);
+  drawEdgeLabels(stage, named, room);
   return drawn.every(({ node, at }) => captionPlaces.has(node) || !isInView(at, stage.size, 0));
 }
 

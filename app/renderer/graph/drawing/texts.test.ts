@@ -2,10 +2,13 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { boxesOverlap, discBox } from '../../../src/shared/graph/geometry.ts';
 import { createTakenRoom } from '../../../src/shared/taken-room.ts';
-import { networkOf } from '../test-network.ts';
+import { networkOf, nodeOf } from '../test-network.ts';
+import { UNMOVED } from '../viewport.ts';
 import { fitCaptions, writeCaption } from './captions.ts';
 import { placeEdgeLabels } from './edge-labels.ts';
+import { findNamedLinks } from './named-links.ts';
 
+const noLinks = findNamedLinks([], UNMOVED, { width: 0, height: 0 });
 const measure = (text: string, size = 10) => text.length * size * 0.6;
 
 test('captions cover neither each other nor other dots, nor stand at one, and the important ones come first', () => {
@@ -16,7 +19,7 @@ test('captions cover neither each other nor other dots, nor stand at one, and th
       return { node, at, radius: 5, emphasis: node.id === strong ? 'strong' : null } as const;
     });
     const captions = fitCaptions(
-      { named: drawn, drawn },
+      { named: drawn, drawn, links: noLinks },
       () => ({ side: [0, 1], isNarrow: false }),
       (node, isNarrow) => writeCaption(node, { scale: 1, isSelected: false, isNarrow }, measure),
       createTakenRoom(),
@@ -45,7 +48,7 @@ test('two names between two dots leave a gap, or they would be read as one', () 
   });
   assert.ok(upper && lower);
   const captions = fitCaptions(
-    { named: [upper, lower], drawn: [upper, lower] },
+    { named: [upper, lower], drawn: [upper, lower], links: noLinks },
     (node) => ({ side: [0, node === upper.node ? 1 : -1], isNarrow: false }),
     (node, isNarrow) => writeCaption(node, { scale: 0.4, isSelected: false, isNarrow }, measure),
     createTakenRoom(),
@@ -57,6 +60,38 @@ test('two names between two dots leave a gap, or they would be read as one', () 
       [0, 1],
       [0, 1],
     ],
+  );
+});
+
+test('no name covers a link of others, which would seem to end there', () => {
+  const canvas = { width: 800, height: 400 };
+  const network = networkOf('person_1 - person_2, person_1 - person_3, person_4');
+  const sideOf = (places: Readonly<Record<string, readonly [x: number, y: number]>>, strong = '') => {
+    const drawn = Object.entries(places).map(([id, [x, y]]) => {
+      const node = Object.assign(nodeOf(network, id), { x, y });
+      return { node, at: { x, y }, radius: 5, emphasis: id === strong ? 'strong' : null } as const;
+    });
+    const edges = network.edges.filter(({ source, target }) => source.id in places && target.id in places);
+    const captions = fitCaptions(
+      { named: drawn, drawn, links: findNamedLinks(edges, UNMOVED, canvas) },
+      () => ({ side: [0, 1], isNarrow: false }),
+      (node, isNarrow) => writeCaption(node, { scale: 1, isSelected: false, isNarrow }, measure),
+      createTakenRoom(),
+      canvas,
+    );
+    return captions.find(({ node }) => node.id === 'person_4')?.place.side;
+  };
+  const between = { person_1: [20, 200], person_2: [780, 200] } as const;
+  assert.deepEqual(sideOf({ ...between, person_4: [400, 100] }), [0, 1]);
+  assert.deepEqual(sideOf({ ...between, person_4: [400, 185] }), [0, -1], 'the link runs below');
+  const crossed = { ...between, person_3: [780, 201], person_4: [400, 200] } as const;
+  assert.notEqual(sideOf(crossed), undefined);
+  const everywhere = { person_1: [400, 380], person_2: [370, 20], person_3: [430, 20] } as const;
+  assert.equal(sideOf({ ...everywhere, person_4: [400, 40] }), undefined, 'rather no name');
+  assert.notEqual(
+    sideOf({ ...everywhere, person_4: [400, 40] }, 'person_4'),
+    undefined,
+    'but for the selected one',
   );
 });
 
