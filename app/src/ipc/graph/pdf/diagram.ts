@@ -4,6 +4,7 @@ import {
   type Box,
   boxesOverlap,
   discBox,
+  isInBox,
   joinBoxes,
   type Line,
   type Point,
@@ -11,7 +12,7 @@ import {
 } from '../../../shared/graph/geometry.ts';
 import { type GraphEdge, type GraphNode, POSSIBLE_MATCHES } from '../../../shared/graph/graph-data.ts';
 import { type Html, html } from '../../../shared/reports/html.ts';
-import { type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
+import { cutRoute, type EdgeRoute, pointOnRoute, routeGraphEdges } from './edge-routing.ts';
 import { NODE_STYLES } from './node-styles.ts';
 import { CAPTION_END, layoutGraph, type PlacedNode, type ViewBox, widthOfLine } from './print-layout.ts';
 
@@ -47,6 +48,8 @@ const LONGEST_CAPTION = 30;
 const CAPTION_PLACES = [0.5, 0.42, 0.58, 0.35, 0.65, 0.27, 0.73, 0.2, 0.8];
 /** A curve is as good as this many straight lines. */
 const LINES_OF_CURVE = 24;
+/** So many places where it may be cut off. */
+const CUTS = 200;
 
 /** The size in which the diagram fills its page, and dashes have the length of those in the legend. */
 const PLAIN_SIZE = { width: 2000, height: 1000 };
@@ -60,10 +63,23 @@ export function drawDiagram({ nodes, edges, nodePositions }: Diagram, onEdge = (
   const { x, y, width, height } = viewBox;
   // A PDF holds each dash by itself. Thousands of long lines with dashes too small to see take minutes and 40 MB.
   const dashScale = Math.max(1, width / PLAIN_SIZE.width, height / PLAIN_SIZE.height);
+  const captions = nodes.map(({ label }, index) => captionLines(label, places[index] as PlacedNode));
+  const roomOf = new Map(
+    nodes.map(({ id }, index) => [id, joinBoxes((captions[index] ?? []).map(({ box }) => box))]),
+  );
+  const lines = edges.map((edge, index) => {
+    const style = edgeStyleOf(edge);
+    const route = routes[index] as EdgeRoute;
+    const hasName = style !== EDGE_STYLES.recorded;
+    const ends = [edge.source, edge.target].map((id) => roomOf.get(id) as Box);
+    return { hasName, line: drawLine(style, hasName ? cutAtCaptions(route, ends) : route, dashScale) };
+  });
   return html`<svg viewBox="${[x, y, width, height].map(short).join(' ')}" role="img" aria-label="Link Analysis relationship diagram">
-    ${routes.map((route, index) => drawLine(edgeStyleOf(edges[index] as GraphEdge), route, dashScale))}
+    ${lines.map(({ hasName, line }) => !hasName && line)}
+    ${captions.flat().map(({ box }) => drawPlate(box))}
+    ${lines.map(({ hasName, line }) => hasName && line)}
     ${placeCaptions(edges, routes, [...roomOfNodes(places), ...arrowheads.map(boxOf)], viewBox)}
-    ${nodes.map((node, index) => drawNode(node, places[index] as PlacedNode))}
+    ${nodes.map((node, index) => drawNode(node, places[index] as PlacedNode, captions[index] ?? []))}
     ${arrowheads.map((corners) => html`<path d="M${corners.map(pointText).join('L')}Z" fill="${EDGE_STYLES.added.colour}"/>`)}
   </svg>`.toString();
 }
@@ -132,18 +148,38 @@ const roomOfNodes = (places: readonly PlacedNode[]): Box[] =>
     },
   ]);
 
-function drawNode({ type, label }: Pick<GraphNode, 'type' | 'label'>, place: PlacedNode): Html {
-  const { x, y } = place;
+/** Covers the recorded edges behind a caption. An outline around its letters would double the text for a search. */
+const drawPlate = ({ left, right, top }: Box): Html =>
+  html`<rect x="${short(left)}" y="${short(top)}" width="${short(right - left)}" height="${LINE_HEIGHT}" fill="#ffffff"/>`;
+
+/**
+ * An edge with a name runs over the plates of other captions, or it would seem to end there, at the wrong person. Where
+ * the captions of its own ends cover it, it is cut off.
+ */
+function cutAtCaptions(route: EdgeRoute, [source, target]: readonly Box[]): EdgeRoute {
+  const isCovered = (step: number, caption: Box | undefined) =>
+    caption && isInBox(pointOnRoute(route, step / CUTS), caption);
+  let [from, to] = [0, CUTS];
+  for (let step = 0; step < CUTS / 2; step++) {
+    if (isCovered(step, source)) from = step;
+    if (isCovered(CUTS - step, target)) to = CUTS - step;
+  }
+  return cutRoute(route, from / CUTS, to / CUTS);
+}
+
+function drawNode(
+  { type }: Pick<GraphNode, 'type'>,
+  { x, y }: Point,
+  caption: ReturnType<typeof captionLines>,
+): Html {
   const { marker, colour, fill } = NODE_STYLES[type];
   const outline = type === 'case' ? 4 : 2.5;
-  // The box covers the edges behind the caption. An outline around its letters would double the text for a search.
-  const captions = captionLines(label, place).map(
+  const lines = caption.map(
     ({ text, box }) =>
-      html`<rect x="${short(box.left)}" y="${short(box.top)}" width="${short(box.right - box.left)}" height="${LINE_HEIGHT}" fill="#ffffff"/>
-      <text class="caption ${type}" x="${short(x)}" y="${short(box.top + 11)}">${text}</text>`,
+      html`<text class="caption ${type}" x="${short(x)}" y="${short(box.top + 11)}">${text}</text>`,
   );
   return html`<circle cx="${short(x)}" cy="${short(y)}" r="${radiusOf(type)}" fill="${fill}" stroke="${colour}" stroke-width="${outline}"/>
-    <text class="marker" x="${short(x)}" y="${short(y + 4)}" fill="${colour}">${marker}</text>${captions}`;
+    <text class="marker" x="${short(x)}" y="${short(y + 4)}" fill="${colour}">${marker}</text>${lines}`;
 }
 
 /** The curve as straight lines, and the room around them. */

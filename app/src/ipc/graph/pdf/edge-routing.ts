@@ -28,8 +28,8 @@ const CAPTION_REACH = 92;
 const CAPTION_START = 33;
 const CAPTION_BOTTOM = CAPTION_END + 4;
 
-/** What speaks against a curve, for each of its points. Captions stay readable, since they stand above the edges. */
-const ON_CIRCLE = 20;
+/** What speaks against a curve, for each of its points. Captions stay readable, since their letters stand above the edges. */
+const ON_CIRCLE = 60;
 const BESIDE_CIRCLE = 2;
 const ON_CAPTION = 1;
 /** The same for a curve that is twice as long as the straight line: the eye can't follow it. */
@@ -62,6 +62,27 @@ export function pointOnRoute({ source, control, control2, target }: EdgeRoute, t
     a * source[axis] + b * control[axis] + c * (control2?.[axis] ?? 0) + d * target[axis];
   return { x: along('x'), y: along('y') };
 }
+
+/** The part of a curve between two shares of its way, by De Casteljau's algorithm. */
+export function cutRoute(route: EdgeRoute, from: number, to: number): EdgeRoute {
+  const { source, control, control2, target } = route;
+  const points = control2 ? [source, control, control2, target] : [source, control, target];
+  const [start, next, ...others] = points.map((_, index) => {
+    let left = points;
+    for (let step = 1; step < points.length; step++) left = pointsBetween(left, step > index ? from : to);
+    return left[0] as Point;
+  }) as [Point, Point, Point, Point?];
+  const [second, end] = others;
+  return end
+    ? { source: start, control: next, control2: second, target: end }
+    : { source: start, control: next, target: second };
+}
+
+const pointsBetween = (points: readonly Point[], share: number): Point[] =>
+  points.slice(1).map(({ x, y }, index) => {
+    const before = points[index] as Point;
+    return { x: before.x + (x - before.x) * share, y: before.y + (y - before.y) * share };
+  });
 
 /** Leads each edge around the circles of other nodes, and around their captions where that is no detour. */
 export function routeGraphEdges(

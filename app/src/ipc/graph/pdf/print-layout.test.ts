@@ -131,3 +131,28 @@ test('where two added links cross stands the name of neither', () => {
   assert.equal(names.length, 2);
   for (const [, x, y] of names) assert.ok(Math.hypot(Number(x) - 800, Number(y)) > 40, `${x}, ${y}`);
 });
+
+test('an added link is seen behind the name of another record, but not behind those of its ends', () => {
+  const column = Array.from({ length: 9 }, (_, row) => ({
+    id: `file_${row + 3}`,
+    x: 300,
+    y: -482 + 108 * row,
+  }));
+  const nodePositions = [{ id: 'file_1', x: 600, y: 0 }, { id: 'file_2', x: 0, y: 500 }, ...column];
+  const link = { label: 'knows', source: 'case_1' } as const;
+  const drawn = drawDiagram({
+    nodes: caseAnd(11),
+    edges: [
+      { ...link, type: 'manual', target: 'file_1' },
+      { ...link, type: 'manual', target: 'file_2' },
+      { ...link, type: 'case-file', target: 'file_3' },
+    ],
+    nodePositions,
+  });
+  const order = [...drawn.matchAll(/<(?:path d="M([-\d.]+) ([-\d.]+)[CQ]|rect[^>]*(height="15"))/g)];
+  const [recorded, ...others] = order.map(([, , y, plate]) => (plate ? 'plate' : Number(y)));
+  const [across, down] = others.filter((one) => one !== 'plate');
+  assert.deepEqual([recorded, others.lastIndexOf('plate') < others.indexOf(across as number)], [0, true]);
+  assert.equal(across, 0);
+  assert.ok(Number(down) > 45, `${down}: it begins below the name of the case`);
+});
