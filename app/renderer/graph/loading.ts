@@ -8,8 +8,7 @@ import { clearDetail, redrawDetail } from './inspector.ts';
 import { clearNewLinks, layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
 import { motion, startGrowth, startSettling } from './motion.ts';
-import { buildNetwork, type Network, NO_NETWORK, WORLD_CENTRE } from './network.ts';
-import { settlesAtOnce } from './simulation.ts';
+import { buildNetwork, type Network, NO_NETWORK, settlesAtOnce, WORLD_CENTRE } from './network.ts';
 import { forgetGraph, graph, isShown, nodeById, selectedNode } from './state.ts';
 import { drawCases, drawFilters, drawMode, drawStatus } from './toolbar.ts';
 

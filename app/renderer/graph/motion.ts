@@ -1,7 +1,7 @@
 import type { Point } from '../../src/shared/graph/geometry.ts';
 import { clearLines } from './layout/lines.ts';
-import type { NetworkNode } from './network.ts';
-import { DECAY, SETTLING_STRENGTH, settle, settlesAtOnce } from './simulation.ts';
+import { type NetworkNode, settlesAtOnce } from './network.ts';
+import { DECAY, SETTLING_STRENGTH, settle } from './simulation.ts';
 import { graph, isShown, shownNodes } from './state.ts';
 import { UNMOVED, type Viewport } from './viewport.ts';
 

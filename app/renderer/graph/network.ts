@@ -48,6 +48,9 @@ export interface Network {
 const BESIDE = 8;
 const WIDEST = 16;
 
+/** So many nodes find their places in some 100 ms. In a larger network, they settle while it is shown. */
+const MOST_AT_ONCE = 400;
+
 /** The middle of every layout. */
 export const WORLD_CENTRE: Point = { x: 0, y: 0 };
 
@@ -102,6 +105,8 @@ function standBeside(edge: NetworkEdge, edgesAt: ReadonlyMap<NetworkNode, readon
 }
 
 export const NO_NETWORK = buildNetwork({ nodes: [], edges: [] });
+
+export const settlesAtOnce = ({ nodes }: Pick<Network, 'nodes'>): boolean => nodes.length <= MOST_AT_ONCE;
 
 export const otherEnd = (edge: NetworkEdge, node: NetworkNode): NetworkNode =>
   edge.source === node ? edge.target : edge.source;

@@ -2,7 +2,7 @@ import { clearLines, haveRoomBesideLines, haveRoomForCaptions } from './layout/l
 import { forNearPairs } from './layout/nearby.ts';
 import { moveTo } from './layout/rings.ts';
 import { spreadEvenly } from './layout/spread.ts';
-import type { Network, NetworkEdge, NetworkNode } from './network.ts';
+import { type Network, type NetworkEdge, type NetworkNode, settlesAtOnce } from './network.ts';
 import { LOOKS } from './node-looks.ts';
 
 /** Nodes further apart don't repel each other. */
@@ -20,8 +20,6 @@ export const DECAY = 0.96;
 const STEPS = 54;
 /** Across: captions are wide, and so are the canvas and the paper. */
 const STRETCH = 1.4;
-/** So many take some 100 ms. A larger network settles while it is shown. */
-const MOST_AT_ONCE = 400;
 
 export interface Forces {
   /** The nodes of the shown types, and the edges between them. */
@@ -81,8 +79,6 @@ function pullTogether(
   other.vx -= across * force;
   other.vy -= down * force;
 }
-
-export const settlesAtOnce = ({ nodes }: Pick<Network, 'nodes'>): boolean => nodes.length <= MOST_AT_ONCE;
 
 /** Lets the nodes of a small network find their places before it is shown, with no line under a foreign node. */
 export function settleAtOnce(network: Network): void {

@@ -1,5 +1,4 @@
-import type { Network, NetworkNode } from '../network.ts';
-import { settlesAtOnce } from '../simulation.ts';
+import { type Network, type NetworkNode, settlesAtOnce } from '../network.ts';
 import { isPlaced, moveTo, UPWARDS } from './rings.ts';
 
 /** How much further out than its owner a phone or an e-mail address stands. */

@@ -164,3 +164,21 @@ test('people who are added one after the other stand by themselves, and hardly m
     }
   }
 });
+
+test('a person who is added to a large network moves only those around', () => {
+  const networkWith = (people: number) =>
+    networkOf(
+      Array.from({ length: people }, (_, id) => {
+        const friend = id === 90 ? ', person_90 - person_3' : '';
+        return `case_1 - person_${id}, person_${id} - phone_${id}${friend}`;
+      }).join(),
+    );
+  const old = networkWith(90);
+  layOutAll(old);
+  const grown = networkWith(91);
+  for (const { id, x, y, home } of old.nodes) Object.assign(nodeOf(grown, id), { x, y, home });
+  placeNewcomers(grown, { x: 0, y: 0 }, everything);
+  const moved = old.nodes.filter((node) => apart(node, nodeOf(grown, node.id)) > 0);
+  assert.ok(moved.length <= 80, `${moved.length} of ${old.nodes.length}`);
+  assert.deepEqual(overlaps(grown), []);
+});

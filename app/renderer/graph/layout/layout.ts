@@ -1,11 +1,11 @@
 import type { Point } from '../../../src/shared/graph/geometry.ts';
 import type { GraphNode } from '../../../src/shared/graph/graph-data.ts';
-import { type Network, type NetworkNode, otherEnd, WORLD_CENTRE } from '../network.ts';
-import { settleAtOnce, settlesAtOnce } from '../simulation.ts';
+import { type Network, type NetworkNode, otherEnd, settlesAtOnce, WORLD_CENTRE } from '../network.ts';
+import { settleAtOnce } from '../simulation.ts';
 import { boxAround } from '../viewport.ts';
 import { separate } from './collisions.ts';
 import { ownerOf, placeContacts } from './contacts.ts';
-import { clearLines } from './lines.ts';
+import { clearLines, MOST_PASSES } from './lines.ts';
 import { CASE_RINGS, clusterRadius, isPlaced, moveTo, placeOnRings, RECORD_RINGS, UPWARDS } from './rings.ts';
 
 /** Around a single case, with room for its edges' labels. */
@@ -86,15 +86,28 @@ export function placeNewcomers(
   findRoom(network, newcomers);
 }
 
-/** Moves these nodes until no line runs under a foreign one. Without room for that, the other records make way a little. */
+/** For each newcomer. So many nodes times passes take some 5 ms, for which the page can't answer its user. */
+const MOST_WORK = 4000;
+/** So many of the nearest records make way for each newcomer. */
+const MOST_MOVED = 40;
+
+/** Moves these nodes until no line runs under a foreign one. Without room for that, those around them make way a little. */
 function findRoom(network: Network, wanted: readonly NetworkNode[]): void {
   if (!wanted.length || !settlesAtOnce(network)) return;
   const { nodes, edges } = network;
+  const passes = Math.min(MOST_PASSES, Math.ceil((MOST_WORK * wanted.length) / nodes.length));
   const places = nodes.map(({ x, y }) => ({ x, y }));
-  if (clearLines(nodes, edges, { movable: wanted, isTight: true })) return;
+  if (clearLines(nodes, edges, { movable: wanted, passes, isTight: true })) return;
   for (const [index, { x, y }] of places.entries()) moveTo(nodes[index] as NetworkNode, x, y);
-  const records = nodes.filter(({ type }) => type !== 'case');
-  clearLines(nodes, edges, { movable: [...wanted, ...records], isTight: true });
+  const distanceTo = ({ x, y }: Point) => Math.min(...wanted.map((one) => Math.hypot(one.x - x, one.y - y)));
+  const around = nodes
+    .filter(({ type }) => type !== 'case')
+    .map((node) => ({ node, distance: distanceTo(node) }))
+    .sort((one, other) => one.distance - other.distance)
+    .slice(0, MOST_MOVED * wanted.length)
+    .map(({ node }) => node);
+  // Half as many passes, since each takes longer.
+  clearLines(nodes, edges, { movable: [...wanted, ...around], passes: passes / 2, isTight: true });
 }
 
 /** Moves the ends of links that were not in the old network, until these run under no foreign node. */

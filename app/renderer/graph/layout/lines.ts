@@ -17,7 +17,7 @@ const MOST_WITH_CAPTIONS = 200;
 /** How much less is enough: each pass may bring a node back a little. */
 const SLACK = 4;
 /** Most networks need fewer than 30, one of 40 people up to 300. */
-const MOST_PASSES = 300;
+export const MOST_PASSES = 300;
 /** The padding with which `separate` moves only discs that (almost) touch. */
 const HARDLY_APART = -36;
 /** In a larger network, some lines to a case find no room beside each other. So many passes are spent on them. */
@@ -48,16 +48,22 @@ export function clearLines(
 ): boolean {
   const moving = new Set(movable.filter(({ isPinned }) => !isPinned));
   const resting = nodes.filter((node) => !moving.has(node));
-  const betweenRecords = nodes.length > MOST_IN_STAR ? edges.filter((edge) => !isAtCase(edge)) : edges;
+  const movers = [...moving];
+  const crossings = edges.map((line) => ({
+    line,
+    others: moving.has(line.source) || moving.has(line.target) ? nodes : movers,
+  }));
+  const betweenRecords =
+    nodes.length > MOST_IN_STAR ? crossings.filter(({ line }) => !isAtCase(line)) : crossings;
   const hasCaptions = haveRoomForCaptions(nodes);
   const room = isTight ? DISC_ALONE : WITH_CAPTION;
   let isClear = false;
   for (let pass = 0; pass < passes && !isClear; pass++) {
     isClear = true;
-    for (const line of pass < STAR_PASSES ? edges : betweenRecords) {
+    for (const { line, others } of pass < STAR_PASSES ? crossings : betweenRecords) {
       const { source, target } = line;
       let course = courseOf(line);
-      for (const node of moving.has(source) || moving.has(target) ? nodes : moving) {
+      for (const node of others) {
         if (isAside(node, course, room) || node === source || node === target) continue;
         const way = wayOff(node, course, room);
         if (!way) continue;
@@ -68,7 +74,7 @@ export function clearLines(
     }
     const hasOverlaps = hasCaptions
       ? separateCaptions(nodes, moving, SLACK)
-      : separate([...moving], resting, { padding: isClear ? HARDLY_APART : 0, passes: 1 });
+      : separate(movers, resting, { padding: isClear ? HARDLY_APART : 0, passes: 1 });
     isClear &&= !hasOverlaps;
   }
   return isClear;
