@@ -78,9 +78,11 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
   }
 
   await t.test('a click selects, a drag moves the node or the view, and Escape goes back', async () => {
+    const pressed = await placeOf(PERSON);
     await click(PERSON);
     const { selectedId, title } = await look();
     assert.deepEqual([selectedId, title], [PERSON, 'Viktor Brandt']);
+    assert.deepEqual(await placeOf(PERSON), pressed, 'the inspector has opened beside it');
 
     const before = await placeOf(OTHER);
     await drag(before, 60);
@@ -147,6 +149,17 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     assert.ok((await widthOf()) > 1.2 * before, 'the network fills the larger window');
     await page.setViewport({ width: 1360, height: 860 });
     await press('[data-qel-action="graph-reset-layout"]');
+  });
+
+  await t.test('the page tells how much is hidden, and shows it again', async () => {
+    const countHidden = () =>
+      page.evaluate(() => graphTools.graph.network.nodes.filter(({ isHidden }) => isHidden).length);
+    await click(PERSON, { button: 'right' });
+    await press('[data-qel-action="graph-menu-hide"]');
+    assert.deepEqual([await textOf('#graph-hidden-count'), await countHidden()], ['2 hidden records', 2]);
+    await press('[data-qel-action="graph-show-hidden"]');
+    assert.equal(await countHidden(), 0);
+    assert.equal(await page.$eval('#graph-hidden', (note) => (note as HTMLElement).hidden), true);
   });
 
   await t.test('a phone leads into other cases, and what was there stays where it was', async () => {

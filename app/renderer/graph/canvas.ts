@@ -32,6 +32,7 @@ let drawnView: Viewport | null = null;
 let picture: MovedPicture | null = null;
 let march = 0;
 let widthBefore = 0;
+let windowBefore = '';
 
 export function openCanvas(): void {
   scene = createCanvasSurface(el<HTMLCanvasElement>('graph-canvas'), {
@@ -100,15 +101,21 @@ export function fittedView(): Viewport {
   });
 }
 
-/** The canvas has another size: when the inspector opens, it takes its place from the right. */
+/**
+ * The canvas has another size. When the inspector opens, it takes its place from the right, and the node that the user
+ * has just pressed stays under the pointer.
+ */
 function keepInView(): void {
   const selected = selectedNode();
-  if (motion.isFitting) jumpTo(fittedView());
+  const windowSize = `${innerWidth} ${innerHeight}`;
+  const isSameWindow = windowSize === windowBefore;
+  windowBefore = windowSize;
+  if (motion.isFitting && !(selected && isSameWindow)) jumpTo(fittedView());
   else if (selected) {
     const { view } = motion;
     const { x } = toScreen(view, selected);
-    const hidden = x + ROOM_FOR_CAPTION - scene.width;
-    if (hidden > 0 && x < widthBefore) jumpTo({ ...view, x: view.x - hidden });
+    const isCovered = x > scene.width && x < widthBefore;
+    if (isCovered) jumpTo({ ...view, x: view.x - (x + ROOM_FOR_CAPTION - scene.width) });
   }
   widthBefore = scene.width;
 }
@@ -155,8 +162,13 @@ const stageOf = (painter: Stage['painter'], size: Stage['size'], view: Viewport)
   palette: currentPalette(),
 });
 
-/** Says what is drawn to those who can't see it. */
+/** Says what is drawn to those who can't see it, and how much the user has hidden, which is hardly seen. */
 function describe(): void {
+  const hidden = shownNodes().filter(({ isHidden }) => isHidden).length;
+  const note = countOf(hidden, 'hidden record');
+  if (el('graph-hidden-count').textContent !== note) el('graph-hidden-count').textContent = note;
+  el('graph-hidden').hidden = !hidden;
+
   const isSeen = (node: NetworkNode) => graph.shownTypes.has(node.type) && !node.isHidden;
   const nodes = graph.network.nodes.filter(isSeen).length;
   const edges = graph.network.edges.filter(({ source, target }) => isSeen(source) && isSeen(target)).length;

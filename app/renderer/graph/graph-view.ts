@@ -8,13 +8,14 @@ import { fitView, openCanvas, redraw } from './canvas.ts';
 import { qelGraphCasePicker } from './case-picker.ts';
 import { qelGraphExpansion, resetView } from './expansion.ts';
 import { qelGraphExport } from './export-pdf.ts';
+import { showHidden } from './hiding.ts';
 import { clearDetail, isDetailShown, toggleInspector } from './inspector.ts';
 import { cancelLink, qelGraphLinks } from './links.ts';
 import { loadCase, loadNetwork, qelGraphLoading } from './loading.ts';
 import { closeMenu, isMenuOpen, qelGraphMenu } from './menu.ts';
 import { listenToCanvas } from './pointer.ts';
 import { clearFocus, focusNode, selectNothing } from './selection.ts';
-import { graph, selectedNode } from './state.ts';
+import { graph, isShown, selectedNode } from './state.ts';
 import { addFilters, drawFilters, hasAllTypes } from './toolbar.ts';
 
 let context: Pick<PageContext, 'state' | 'modals'>;
@@ -34,6 +35,10 @@ const qelGraphView = Object.freeze({
       'graph-mode': ({ dataset }) => showMode(dataset.mode === 'all' ? 'all' : 'case'),
       'graph-filter': ({ dataset }) => toggleType(dataset.type as GraphNodeType),
       'graph-fit-view': fitView,
+      'graph-show-hidden'() {
+        showHidden(graph.network, isShown);
+        redraw();
+      },
       'graph-retry': () => loadNetwork({ keepsPlaces: true }),
       'graph-toggle-inspector': toggleInspector,
       'graph-close-detail': clearDetail,

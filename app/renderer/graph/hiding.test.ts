@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { SignedIn } from '../../src/shared/channels/access.ts';
 import { forgetSession, holdSession, publishSession } from '../page/session.ts';
-import { applyHiding, toggleHidden } from './hiding.ts';
+import { applyHiding, showHidden, toggleHidden } from './hiding.ts';
 import type { Network } from './network.ts';
 import { networkOf, nodeOf } from './test-network.ts';
 
@@ -54,6 +54,11 @@ test('what a user has hidden stays hidden in every network, until they show it a
     ['person_5', 'phone_5', 'phone_6'],
     'hidden once more, with all that names them',
   );
+  showHidden(grown, ({ type }) => type !== 'person');
+  assert.deepEqual(hiddenIn(load(family)), ['person_5'], 'people are not shown, so they stay hidden');
+  showHidden(grown, () => true);
+  assert.deepEqual(hiddenIn(load(family)), []);
+  toggle(grown, 'person_5');
   signIn('bo');
   assert.deepEqual(hiddenIn(load(family)), []);
 });

@@ -28,6 +28,11 @@ export function toggleHidden(network: Network, node: NetworkNode): void {
   node.isHidden = false;
 }
 
+/** Shows all hidden nodes of the shown types again. */
+export function showHidden(network: Network, isShown: (node: NetworkNode) => boolean): void {
+  for (const node of network.nodes) if (node.isHidden && isShown(node)) toggleHidden(network, node);
+}
+
 /** Hides what the user has hidden, and what names only hidden people. */
 export function applyHiding(network: Network): void {
   for (const node of network.nodes) node.isHidden = wishes.get(node.id) === 'hidden';

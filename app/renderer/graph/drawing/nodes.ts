@@ -4,7 +4,7 @@ import { type Caption, type OnCanvas, SMALLEST_TEXT, textLines } from './caption
 import { circle, fontOf, type Stage } from './stage.ts';
 
 /** The opacity of a node that the user has hidden. */
-const FAINT = 0.08;
+const FAINT = 0.3;
 /** A smaller disc is drawn without anything in or on it. */
 const SMALLEST_DETAILED = 6;
 
