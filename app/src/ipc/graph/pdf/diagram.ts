@@ -48,6 +48,9 @@ const LONGEST_CAPTION = 30;
 const CAPTION_PLACES = [0.5, 0.42, 0.58, 0.35, 0.65, 0.27, 0.73, 0.2, 0.8];
 /** A curve is as good as this many straight lines. */
 const LINES_OF_CURVE = 24;
+/** Two links that are as near to each other as this for longer than that are taken for one another. */
+const BESIDE = 14;
+const LONGEST_BESIDE = 150;
 /** So many places where it may be cut off. */
 const CUTS = 200;
 
@@ -182,8 +185,13 @@ function drawNode(
     <text class="marker" x="${short(x)}" y="${short(y + 4)}" fill="${colour}">${marker}</text>${lines}`;
 }
 
-/** The curve as straight lines, and the room around them. */
-function linesOf(route: EdgeRoute): { readonly lines: readonly Line[]; readonly around: Box } {
+/** A curve as straight lines, and the room around them. */
+interface DrawnCurve {
+  readonly lines: readonly Line[];
+  readonly around: Box;
+}
+
+function linesOf(route: EdgeRoute): DrawnCurve {
   const points = Array.from({ length: LINES_OF_CURVE + 1 }, (_, step) =>
     pointOnRoute(route, step / LINES_OF_CURVE),
   );
@@ -212,8 +220,27 @@ function placeCaptions(
   const named = edges.flatMap((edge, index) =>
     edgeStyleOf(edge) === EDGE_STYLES.recorded
       ? []
-      : [{ pair: pairOf(edge), ...linesOf(routes[index] as EdgeRoute) }],
+      : [
+          {
+            pair: pairOf(edge),
+            ends: [edge.source, edge.target],
+            ...linesOf(routes[index] as EdgeRoute),
+          },
+        ],
   );
+
+  /** Whether a link runs beside another one for so long that nobody could tell which of them the name is on. */
+  function isMistakable({ source, target }: Diagram['edges'][number], { lines }: DrawnCurve): boolean {
+    return named.some(({ ends, around, lines: others }) => {
+      if (ends.includes(source) || ends.includes(target)) return false;
+      const isBeside = ({ to }: Line) => {
+        const near = discBox(to, BESIDE);
+        return boxesOverlap(near, around) && others.some((line) => runsThrough(line, near));
+      };
+      const lengths = lines.filter(isBeside).map(({ from, to }) => Math.hypot(to.x - from.x, to.y - from.y));
+      return lengths.reduce((sum, length) => sum + length, 0) > LONGEST_BESIDE;
+    });
+  }
 
   return edges.flatMap((edge, index) => {
     const { colour } = edgeStyleOf(edge);
@@ -239,7 +266,7 @@ function placeCaptions(
           other !== pair && boxesOverlap(box, around) && lines.some((line) => runsThrough(line, box)),
       );
     const place = CAPTION_PLACES.find((t) => isClear(boxAt(t)));
-    if (!place) return [];
+    if (!place || isMistakable(edge, linesOf(route))) return [];
     const box = boxAt(place);
     taken.push(box);
     return html`<rect x="${short(box.left)}" y="${short(box.top)}" width="${short(width)}" height="20" rx="4" fill="#ffffff" stroke="${colour}" stroke-width="0.7"/>

@@ -1,5 +1,6 @@
-import type { Point } from '../../../shared/graph/geometry.ts';
+import { discBox, type Point } from '../../../shared/graph/geometry.ts';
 import type { GraphEdge } from '../../../shared/graph/graph-data.ts';
+import { createTakenRoom, type TakenRoom } from '../../../shared/taken-room.ts';
 import { createNodeGrid, type NodeGrid } from './node-grid.ts';
 import { CAPTION_END, type PlacedNode, type PrintLayout, type ViewBox } from './print-layout.ts';
 
@@ -32,6 +33,13 @@ const CAPTION_BOTTOM = CAPTION_END + 4;
 const ON_CIRCLE = 60;
 const BESIDE_CIRCLE = 2;
 const ON_CAPTION = 1;
+/** Of an added link, on or beside another one: the eye would go on along the wrong line. */
+const ON_LINK = 10;
+const BESIDE_LINK = 20;
+/** So near to its ends, other links may come as near as they like. */
+const AT_END = 100;
+/** More of them can't keep clear of each other. */
+const MOST_CLEAR_LINKS = 200;
 /** The same for a curve that is twice as long as the straight line: the eye can't follow it. */
 const DETOUR = 200;
 
@@ -86,7 +94,7 @@ const pointsBetween = (points: readonly Point[], share: number): Point[] =>
 
 /** Leads each edge around the circles of other nodes, and around their captions where that is no detour. */
 export function routeGraphEdges(
-  edges: readonly Pick<GraphEdge, 'source' | 'target'>[],
+  edges: readonly (Pick<GraphEdge, 'source' | 'target'> & Partial<Pick<GraphEdge, 'type'>>)[],
   { positions, viewBox }: PrintLayout,
   onEdge: () => void,
 ): RoutedEdges {
@@ -94,6 +102,9 @@ export function routeGraphEdges(
   for (const node of positions.values()) grid.add(node);
   const pairs = new Map<string, number>();
   const isRouted = edges.length <= MAX_ROUTED;
+  /** Where the added links run that have their route. */
+  const links = createTakenRoom();
+  const keepClear = edges.filter(({ type }) => type === 'manual').length <= MOST_CLEAR_LINKS;
 
   const routes = edges.map((edge) => {
     onEdge();
@@ -102,18 +113,32 @@ export function routeGraphEdges(
     const earlier = pairs.get(pair) ?? 0;
     pairs.set(pair, earlier + 1);
     const curves = curvesBetween(ends, earlier, edge.source < edge.target);
-    return isRouted ? findClearest(curves, grid) : (curves.next().value as EdgeRoute);
+    if (!isRouted) return curves.next().value as EdgeRoute;
+    if (edge.type !== 'manual' || !keepClear) return findClearest(curves, { grid });
+    const route = findClearest(curves, { grid, links });
+    const steps = stepsOf(route);
+    for (let step = 0; step <= steps; step++) {
+      const point = pointOnRoute(route, step / steps);
+      const isAtEnd = ends.some(({ x, y }) => Math.hypot(x - point.x, y - point.y) < AT_END);
+      if (!isAtEnd) links.take(discBox(point, BESIDE_LINK));
+    }
+    return route;
   });
   return { routes, viewBox: growAround(viewBox, routes) };
 }
 
-function findClearest(curves: Iterable<EdgeRoute>, grid: NodeGrid<PlacedNode>): EdgeRoute {
+interface Obstacles {
+  readonly grid: NodeGrid<PlacedNode>;
+  readonly links?: TakenRoom;
+}
+
+function findClearest(curves: Iterable<EdgeRoute>, obstacles: Obstacles): EdgeRoute {
   let best: EdgeRoute | undefined;
   let least = Number.POSITIVE_INFINITY;
   for (const curve of curves) {
     const detour = DETOUR * detourOf(curve);
     if (detour >= least) continue;
-    const blocked = costOfCrossing(curve, grid, least - detour);
+    const blocked = costOfCrossing(curve, obstacles, least - detour);
     if (detour + blocked >= least) continue;
     [best, least] = [curve, detour + blocked];
     if (!blocked) break;
@@ -137,13 +162,15 @@ function detourOf(curve: EdgeRoute): number {
 const stepsOf = ({ source, target }: EdgeRoute): number =>
   Math.min(128, Math.max(32, Math.ceil(Math.hypot(target.x - source.x, target.y - source.y) / 20)));
 
-/** What the curve costs where it crosses other nodes. Stops at the limit, with which it is worse already. */
-function costOfCrossing(curve: EdgeRoute, grid: NodeGrid<PlacedNode>, limit: number): number {
+/** What the curve costs where it crosses other nodes and links. Stops at the limit, with which it is worse already. */
+function costOfCrossing(curve: EdgeRoute, { grid, links }: Obstacles, limit: number): number {
   const isEnd = (node: PlacedNode) => node === curve.source || node === curve.target;
   const steps = stepsOf(curve);
   let cost = 0;
   for (let step = 0; step <= steps && cost < limit; step++) {
-    cost += costAt(pointOnRoute(curve, step / steps), grid, isEnd);
+    const point = pointOnRoute(curve, step / steps);
+    cost += costAt(point, grid, isEnd);
+    if (links && !links.isFree(discBox(point, 0))) cost += ON_LINK;
   }
   return cost;
 }

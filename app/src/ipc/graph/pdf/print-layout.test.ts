@@ -156,3 +156,23 @@ test('an added link is seen behind the name of another record, but not behind th
   assert.equal(across, 0);
   assert.ok(Number(down) > 45, `${down}: it begins below the name of the case`);
 });
+
+test('added links cross steeply, or the eye would go on along the wrong one', () => {
+  const places = [
+    [0, 0],
+    [2000, 0],
+    [0, 120],
+    [2000, -120],
+  ].map(([x, y], index) => ({ id: `file_${index + 1}`, x, y }));
+  const layout = layoutGraph(caseAnd(4), [{ id: 'case_1', x: 1000, y: 900 }, ...places]);
+  const countNear = (type: 'manual' | 'case-file') => {
+    const edges = [
+      { source: 'file_1', target: 'file_2', type },
+      { source: 'file_3', target: 'file_4', type },
+    ];
+    const [, second] = routeGraphEdges(edges, layout, () => {}).routes;
+    const along = Array.from({ length: 101 }, (_, step) => pointOnRoute(second as EdgeRoute, step / 100));
+    return along.filter(({ y }) => Math.abs(y) < 20).length;
+  };
+  assert.ok(countNear('manual') < countNear('case-file') / 2);
+});
