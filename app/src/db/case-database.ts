@@ -1,10 +1,10 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { searchForm } from '../shared/text.ts';
 import { logFor } from '../utils/rolling-log.ts';
 import { createPurgeAuthorization, installForensicIntegrityTriggers } from './forensic-integrity-triggers.ts';
 import { installPackageVersionIntegrity, type PackageVersionIntegrity } from './package-version-integrity.ts';
 import { prepareStatements } from './prepared-statements.ts';
 import { migrateDatabase } from './schema/migrate.ts';
+import { addUnicodeSearch } from './search/unicode-search.ts';
 import { prepareConnection } from './sqlite-driver.ts';
 import { type CaseUnit, createCaseUnit } from './unit-of-work.ts';
 
@@ -17,9 +17,7 @@ interface CaseDatabase {
 
 /** Prepares an open connection for the repositories: migrates the schema and installs the integrity triggers. */
 export function prepareCaseDatabase(db: Database): CaseDatabase {
-  db.function('qel_unicode_includes', { deterministic: true }, (haystack, needle) =>
-    Number(searchForm(haystack).includes(searchForm(needle))),
-  );
+  addUnicodeSearch(db);
   // Before the migration, whose writes fire triggers that call `qel_purge_authorized`.
   const purge = createPurgeAuthorization(db);
   prepareConnection(db);

@@ -1,3 +1,4 @@
+import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { readId, readList, readRecord, readText } from '../../shared/values/read.ts';
 import {
   SYSLOG_FETCH_DAYS,
@@ -26,7 +27,8 @@ const RESTORED_BACKUP_KEY = 'restored_backup_created_at';
 export const BACKUP_CREATED = 'Database backup created';
 
 type Options = Readonly<Record<string, unknown>>;
-type Bounds = { readonly start: string; readonly end: string; readonly limit: number };
+type Period = { readonly start: string; readonly end: string };
+type Bounds = Period & { readonly limit: number; readonly lastId: number };
 
 const DEFAULT_LIMIT = 400;
 const MAX_LIMIT = 50_000;
@@ -34,10 +36,14 @@ const NO_LIMIT = -1;
 
 const selectRows = (condition: string): string => `
   SELECT l.*, c.case_no FROM logs l LEFT JOIN cases c ON c.id = l.case_id
-  WHERE l.ts BETWEEN :start AND :end AND ${condition}
+  WHERE l.ts BETWEEN :start AND :end AND +l.id <= :lastId AND ${condition}
   ORDER BY l.ts DESC, l.id DESC LIMIT :limit`;
 
-export function createSystemLog({ db, statements }: CaseUnit): SystemLog {
+/**
+ * Returns the rows that the options of `listLogsSystemFiltered` select, one by one: the whole history of a busy office
+ * would fill the memory. `lastId` leaves out what has been written since.
+ */
+export function prepareSystemLogSelection(db: Database) {
   const byIds = db.prepare<[Bounds & { readonly ids: string }], SystemLogRow>(
     selectRows('l.id IN (SELECT value FROM json_each(:ids))'),
   );
@@ -50,6 +56,20 @@ export function createSystemLog({ db, statements }: CaseUnit): SystemLog {
       AND (:query = '' OR qel_unicode_includes(${buildSystemLogSqlSearchExpression()}, :query))`),
   );
 
+  return (given: unknown, lastId = Number.MAX_SAFE_INTEGER): IterableIterator<SystemLogRow> => {
+    const options = readRecord(given);
+    const allHistory = options.allHistory === true;
+    const limit = allHistory ? NO_LIMIT : readLimit(options.limit, SYSLOG_FETCH_LIMIT);
+    const bounds = { ...readPeriod(options, allHistory), limit, lastId };
+    const ids = [...new Set(readList(options.ids).map(readId).filter(Boolean))].slice(0, SYSLOG_FETCH_LIMIT);
+    return ids.length
+      ? byIds.iterate({ ...bounds, ids: JSON.stringify(ids) })
+      : byFilters.iterate({ ...bounds, ...readFilters(readRecord(options.filters)) });
+  };
+}
+
+export function createSystemLog({ db, statements }: CaseUnit): SystemLog {
+  const selectLogs = prepareSystemLogSelection(db);
   const lastBackup = db
     .prepare<[message: string], string>(
       'SELECT ts FROM logs WHERE case_id IS NULL AND message = ? ORDER BY ts DESC LIMIT 1',
@@ -71,23 +91,11 @@ export function createSystemLog({ db, statements }: CaseUnit): SystemLog {
       return statements.stmtListLogsSystem.all(start, end, readLimit(options.limit, DEFAULT_LIMIT));
     },
 
-    listLogsSystemFiltered(given) {
-      const options = readRecord(given);
-      const allHistory = options.allHistory === true;
-      const limit = allHistory ? NO_LIMIT : readLimit(options.limit, SYSLOG_FETCH_LIMIT);
-      const bounds = { ...readPeriod(options, allHistory), limit };
-      const ids = [...new Set(readList(options.ids).map(readId).filter(Boolean))].slice(
-        0,
-        SYSLOG_FETCH_LIMIT,
-      );
-      return ids.length
-        ? byIds.all({ ...bounds, ids: JSON.stringify(ids) })
-        : byFilters.all({ ...bounds, ...readFilters(readRecord(options.filters)) });
-    },
+    listLogsSystemFiltered: (options) => [...selectLogs(options)],
   };
 }
 
-function readPeriod({ startIso, endIso }: Options, allHistory: boolean): Omit<Bounds, 'limit'> {
+function readPeriod({ startIso, endIso }: Options, allHistory: boolean): Period {
   const end = endIso ? Date.parse(readText(endIso)) : Date.now();
   const defaultStart = allHistory ? 0 : end - SYSLOG_FETCH_DAYS * 86_400_000;
   const start = startIso ? Date.parse(readText(startIso)) : defaultStart;

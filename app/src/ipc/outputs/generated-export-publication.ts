@@ -18,10 +18,9 @@ import {
   saveThenDispose,
 } from './saved-output-answer.ts';
 
-export interface GeneratedExportRequest extends ApprovedDestination {
+interface ExportRequest extends ApprovedDestination {
   /** Add the document's own staleness check with `guard.withCheck`. */
   readonly guard: ExportGuard;
-  readonly buffer: Uint8Array;
   /** Names the document in journal and receipt, such as `audit_timeline_pdf`. */
   readonly kind: string;
   readonly caseId?: number | null;
@@ -29,6 +28,16 @@ export interface GeneratedExportRequest extends ApprovedDestination {
   readonly audit: ExportAudit;
   /** The originals that the document shows. The caller disposes of them, with `saveThenDispose`. */
   readonly captures?: ExportOriginalCapture;
+}
+
+export interface GeneratedExportRequest extends ExportRequest {
+  readonly buffer: Uint8Array;
+}
+
+interface WrittenExportRequest extends ExportRequest {
+  /** Writes the document to this new file. */
+  readonly write: (guard: ExportGuard, privatePath: string) => ReturnType<typeof stageOutputBytes>;
+  readonly estimatedOutputBytes: number;
 }
 
 export const GENERATED_EXPORT_WORDING: SavedOutputWording = {
@@ -41,15 +50,25 @@ export const GENERATED_EXPORT_WORDING: SavedOutputWording = {
 };
 
 /** Saves a PDF or CSV that the host holds as bytes. Throws only if nothing was saved. */
-export async function publishGeneratedExport(request: GeneratedExportRequest): Promise<GeneratedExport> {
-  const { filePath, buffer, captures } = request;
+export const publishGeneratedExport = ({
+  buffer,
+  ...request
+}: GeneratedExportRequest): Promise<GeneratedExport> =>
+  publishWrittenExport({
+    ...request,
+    estimatedOutputBytes: 2 * buffer.length,
+    write: (guard, privatePath) => stageOutputBytes(guard, privatePath, buffer),
+  });
+
+/** The same for a document that is too long for the host's memory. */
+export async function publishWrittenExport(request: WrittenExportRequest): Promise<GeneratedExport> {
+  const { filePath, captures, estimatedOutputBytes } = request;
   const { dataDir, evidenceRoot } = request.guard;
   const guard = request.guard.withCheck(() => {
     for (const root of [dataDir, evidenceRoot]) assertExportDestinationOutsideManagedRoot(filePath, root);
   });
   await guard.revalidate();
   if (captures) return stageAndPublish({ ...request, guard }, captures);
-  const estimatedOutputBytes = 2 * buffer.length;
   const staging = await captureExportOriginals({ ...guard, descriptors: [], estimatedOutputBytes });
   return saveThenDispose(staging, GENERATED_EXPORT_WORDING, () =>
     stageAndPublish({ ...request, guard }, staging),
@@ -57,11 +76,11 @@ export async function publishGeneratedExport(request: GeneratedExportRequest): P
 }
 
 async function stageAndPublish(
-  { buffer, filePath, destinationApproval, kind, caseId = null, audit, ...request }: GeneratedExportRequest,
+  { write, filePath, destinationApproval, kind, caseId = null, audit, ...request }: WrittenExportRequest,
   { operation, assertCurrent }: ExportOriginalCapture,
 ): Promise<GeneratedExport> {
   const guard = request.guard.withCheck(assertCurrent);
-  const staged = await stageOutputBytes(guard, join(operation.directory, `${randomUUID()}.output`), buffer);
+  const staged = await write(guard, join(operation.directory, `${randomUUID()}.output`));
   const receipt = await publishExportOutput({
     ...guard,
     operation,
@@ -85,8 +104,11 @@ export async function stageOutputBytes(guard: ExportGuard, privatePath: string, 
   // `subtle` hashes off the host's thread; a PDF with photos can be hundreds of megabytes.
   const sha256 = Buffer.from(await subtle.digest('SHA-256', buffer)).toString('hex');
   guard.assertCurrent();
-  await writeFile(privatePath, buffer, { flag: 'wx' }).catch((error: unknown) => {
-    throw toSafeFailure(markFailure(error, { side: 'destination' }));
-  });
+  await writeFile(privatePath, buffer, { flag: 'wx' }).catch(throwUnwritten);
   return { privatePath, sha256, sizeBytes: buffer.length };
+}
+
+/** For a document that could not be written to the staging folder. */
+export function throwUnwritten(cause: unknown): never {
+  throw toSafeFailure(markFailure(cause, { side: 'destination' }));
 }

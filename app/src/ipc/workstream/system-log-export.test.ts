@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { systemLogReader } from '../../db/workstream/system-log-jobs.ts';
 import { openExportWorkspace } from '../outputs/test-export.ts';
 import { exportSystemLogs } from './system-log-export.ts';
 
@@ -10,7 +11,10 @@ const OLD_ROW = { filters: { user: '@ana' } };
 
 function openExport(t: TestContext) {
   const workspace = openExportWorkspace();
-  t.after(() => workspace.db.db.close());
+  t.after(() => {
+    systemLogReader.end();
+    workspace.db.db.close();
+  });
   workspace.db.addLogOnce({
     timestamp: '2020-01-02T03:04:05.000Z',
     actor: '@ana',
@@ -45,9 +49,13 @@ test('the full export defuses formulas, and is audited with the hash of the file
   );
 });
 
-test('a long history is complete and in order', async (t) => {
-  const { run, db, outputs } = openExport(t);
+test('a long history is complete, in order, and as it was when the dialog opened', async (t) => {
+  const { run, db, state, context, outputs } = openExport(t);
   for (let number = 0; number < 2100; number++) db.addLog({ actor: 'bulk', message: `Row ${number}` });
+  t.mock.method(context.shell.dialogs, 'showSaveDialog', async () => {
+    db.addLog({ actor: 'bulk', message: 'Row 2100' });
+    return { canceled: false, filePath: state.chosenPath };
+  });
   await run({ filters: { user: 'bulk' } });
   const numbers = [...(outputs().saved ?? '').matchAll(/"Row (\d+)"/g)].map(([, number]) => Number(number));
   assert.deepEqual(

@@ -1,16 +1,16 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import { encodeCsvRows } from '../../shared/csv.ts';
+import { systemLogReader } from '../../db/workstream/system-log-jobs.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { toLocalParts } from '../../shared/values/local-date.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
-import type { SystemLogExport, SystemLogRow } from '../../shared/workstream/system-log.ts';
+import type { SystemLogExport } from '../../shared/workstream/system-log.ts';
 import { isFileJobAuthorityRefusal } from '../../utils/files/index.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { Call } from '../access/call.ts';
 import { showApprovedExportSaveDialogForEvent } from '../outputs/export-destination-policy.ts';
 import { type ExportContext, type ExportGuard, guardExport } from '../outputs/export-guard.ts';
-import { publishGeneratedExport } from '../outputs/generated-export-publication.ts';
+import { publishWrittenExport, throwUnwritten } from '../outputs/generated-export-publication.ts';
 import { auditExport } from '../outputs/saved-output-answer.ts';
+import { caseDatabaseFile } from '../workspace/encryption/runtime-passphrase.ts';
 
 const log = logFor('case-ipc');
 
@@ -29,30 +29,7 @@ const FULL_EXPORT: typeof VIEW_EXPORT = {
   failed: 'System log full CSV export failed',
 };
 
-const HEADER = ['Timestamp', 'Level', 'Category', 'Case Number', 'User', 'Message', 'Metadata'];
-const ROWS_AT_ONCE = 1000;
-
-/** In pieces, so that the host answers meanwhile: the full history of a busy office takes a second. */
-async function buildSystemLogCsv(rows: readonly SystemLogRow[]): Promise<Buffer> {
-  const pieces = [Buffer.from(encodeCsvRows([HEADER]))];
-  for (let first = 0; first < rows.length; first += ROWS_AT_ONCE) {
-    pieces.push(Buffer.from(encodeCsvRows(rows.slice(first, first + ROWS_AT_ONCE).map(cellsOf))));
-    await nextTurn();
-  }
-  return Buffer.concat(pieces);
-}
-
-const cellsOf = (row: SystemLogRow) => [
-  row.ts,
-  row.level,
-  row.category,
-  row.case_no,
-  row.actor,
-  row.message,
-  row.meta_json,
-];
-
-/** Saves the selected rows as CSV. They are read before the dialog opens; `snapshotAt` records that moment. */
+/** Saves the selected rows as CSV, as they are when the dialog opens; `snapshotAt` records that moment. */
 export function exportSystemLogs(
   context: ExportContext,
   call: Call,
@@ -66,8 +43,10 @@ export function exportSystemLogs(
     const hasEnd = sentEnd < now;
     const snapshotAt = new Date(hasEnd ? sentEnd : now).toISOString();
     const endIso = hasEnd ? snapshotAt : undefined;
-    const rows = guard.db.listLogsSystemFiltered({ ...options, allHistory, endIso });
-    if (!rows.length) return { ok: false, error: 'No rows to export' };
+    const selection = { ...caseDatabaseFile(guard.db), options: { ...options, allHistory, endIso } };
+    const lastId = await systemLogReader.run('findLastId', selection);
+    guard.assertCurrent();
+    if (!lastId) return { ok: false, error: 'No rows to export' };
 
     const { date, time } = toLocalParts(now);
     const destination = await showApprovedExportSaveDialogForEvent(context, call, {
@@ -78,21 +57,27 @@ export function exportSystemLogs(
     });
     if (!destination) return { ok: false, canceled: true };
 
-    const facts = { recordCount: rows.length, allHistory, snapshotAt };
+    const facts = { recordCount: 0, allHistory, snapshotAt };
     const audit = auditExport(guard.db, ({ sha256 }) => ({
       message: variant.exported,
       meta: { filePath: destination.filePath, sha256, filters: readRecord(options.filters), ...facts },
     }));
     try {
-      const buffer = await buildSystemLogCsv(rows);
-      const saved = await publishGeneratedExport({
+      const saved = await publishWrittenExport({
         ...destination,
         guard,
-        buffer,
         kind: variant.kind,
         audit,
+        estimatedOutputBytes: 0, // Unknown. The worker keeps an eye on the free space.
+        async write({ assertCurrent }, path) {
+          const csv = { ...selection, lastId, path };
+          const { count, ...written } = await systemLogReader.run('writeCsv', csv).catch(throwUnwritten);
+          facts.recordCount = count;
+          assertCurrent();
+          return { ...written, privatePath: path };
+        },
       });
-      return { ...saved, count: rows.length, snapshotAt };
+      return { ...saved, count: facts.recordCount, snapshotAt };
     } catch (failure) {
       const meta = { error: messageOf(failure), ...facts };
       log.error('System log CSV export failed.', meta);
