@@ -41,8 +41,7 @@ export function noteOthersChange(workspace: string, caseId: number): void {
 export function storeItems(workspace: string, caseId: number, items: readonly StoredItem[]): number[] {
   const folder = folderOfCase(workspace, caseId);
   mkdirSync(folder, { recursive: true });
-  noteOthersChange(workspace, caseId);
-  return inDatabase(workspace, (db) =>
+  const ids = inDatabase(workspace, (db) =>
     items.map(({ content, note, ...given }) => {
       const storedName = given.stored_name ?? `HO_${given.original_name}`;
       const path = join(folder, storedName);
@@ -67,6 +66,8 @@ export function storeItems(workspace: string, caseId: number, items: readonly St
       return id;
     }),
   );
+  noteOthersChange(workspace, caseId);
+  return ids;
 }
 
 export const numberedItems = (count: number): StoredItem[] =>

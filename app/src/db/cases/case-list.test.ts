@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
-import { createRepositories } from '../qel-db.ts';
+import { createRepositories, openQelDb, type QelDb } from '../qel-db.ts';
 import { openTestDatabase } from '../test-database.ts';
 
 test('the list shows each case with all that belongs to it, the last changed first', () => {
@@ -65,3 +68,69 @@ test('the list shows each case with all that belongs to it, the last changed fir
     ],
   );
 });
+
+test('the counts stay those of a fresh count after each change, whoever makes it', (t) => {
+  const dbPath = join(mkdtempSync(join(tmpdir(), 'case-list-')), 'qel.sqlite');
+  const [here, there] = [openQelDb({ dbPath }), openQelDb({ dbPath })];
+  t.after(() => [here, there].forEach(({ db }) => void db.close()));
+  const [one, other] = ['CASE-1', 'CASE-2'].map((caseNo) => here.createCase({ caseNo, title: caseNo })) as [
+    number,
+    number,
+  ];
+  const custody = (resultingState: string) => (qel: QelDb) =>
+    qel.runImmediateTransaction(() => {
+      qel.addCustodyEvent(2, { actor: 'Ana', resultingState });
+      qel.addLog({ category: 'Custody', caseId: one });
+    });
+  const changes: readonly ((qel: QelDb) => unknown)[] = [
+    (qel) => qel.addEvidence(one, { originalName: 'a.jpg', path: '/a.jpg' }),
+    (qel) => qel.addPhysicalEvidence(one, { originalName: 'Knife' }),
+    custody('in_custody'),
+    custody('released'),
+    (qel) => qel.removeEvidenceWithAudit({ caseId: one, evidenceId: 1 }, 'Ana'),
+    (qel) => qel.addTask(one, { title: 'Ask' }, 'Ana'),
+    (qel) => qel.updateTask(one, 1, { completedAt: '2026-01-01' }, 'Ana'),
+    (qel) => qel.updateTask(one, 1, { completedAt: null }, 'Ana'),
+    (qel) => qel.deleteTask(one, 1, 'Ana'),
+    (qel) => qel.addFinding(one, { title: 'Open door' }, 'Ana'),
+    (qel) => qel.updateFinding(one, 1, { status: 'Resolved' }, 'Ana'),
+    (qel) => qel.updateFinding(one, 1, { status: 'Open' }, 'Ana'),
+    (qel) => qel.deleteFinding(one, 1, 'Ana'),
+    (qel) => qel.createPackage(one, { filePath: '/p.zip' }),
+    (qel) => qel.deletePackage(one, 1),
+    // The audit row that is rolled back leaves its id to the next one, which is another case's.
+    (qel) => {
+      assert.throws(() =>
+        here.runImmediateTransaction(() => {
+          here.addTask(one, { title: 'Never' }, 'Ana');
+          assert.equal(countsOf(here)[one]?.[2], 1);
+          throw new Error('rolled back');
+        }),
+      );
+      qel.addTask(other, { title: 'Next' }, 'Ana');
+    },
+    (qel) => {
+      qel.db.exec(`UPDATE cases SET status = 'Closed' WHERE id = ${other}`);
+      qel.archiveCase(other, 'Ana');
+      qel.purgeCase(other, 'Ana');
+    },
+    (qel) => qel.addTask(qel.createCase({ caseNo: 'CASE-3' }), { title: 'New' }, 'Ana'),
+  ];
+  for (const [index, change] of changes.entries()) {
+    const before = countsOf(here);
+    change(index % 2 ? here : there);
+    const fresh = here.runTransaction(() => countsOf(here));
+    assert.notDeepEqual(fresh, before, String(change));
+    assert.deepEqual(countsOf(here), fresh, String(change));
+  }
+});
+
+const countsOf = (qel: QelDb): Readonly<Record<number, readonly number[]>> =>
+  Object.fromEntries(
+    qel
+      .listCases({ includeArchived: true })
+      .map((row) => [
+        row.id,
+        [row.evidenceCount, row.custodyCount, row.openTasksCount, row.openFindingsCount, row.packagesCount],
+      ]),
+  );

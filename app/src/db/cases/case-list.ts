@@ -33,11 +33,11 @@ const TEXTS = [
 type TextsOf<Columns extends readonly unknown[]> = { readonly [Index in keyof Columns]: string | null };
 type ListedRow = readonly [id: number, archived: 0 | 1, ...TextsOf<typeof TEXTS>];
 
-/** How many rows each case has, by its id. A case without any is missing. */
-type Counts = Readonly<Record<number, number>>;
+/** How many rows each case has, by its id. A case without any may be missing. */
+type Counts = Record<number, number>;
 
 export function createCaseList(
-  { db }: CaseUnit,
+  { db, runTransaction }: CaseUnit,
   { ensureNormalizedEntitiesReady, listCaseTagsByCaseIds }: Needs,
 ): CaseList {
   const textOf = (query: string) => db.prepare<[], string>(query).pluck();
@@ -56,39 +56,72 @@ export function createCaseList(
     'SELECT json_group_object(id, closed_at) FROM cases WHERE closed_at IS NOT NULL',
   );
 
-  // Counted here, since SQLite takes twice as long to group the rows by their case.
-  const countIn = (rows: string) => {
-    const caseIds = textOf(`SELECT json_group_array(case_id) FROM ${rows}`);
-    return (): Counts => {
-      const counts: Record<number, number> = {};
-      for (const id of JSON.parse(caseIds.get() as string)) counts[id] = (counts[id] ?? 0) + 1;
-      return counts;
+  /** `among` is a condition that only speeds up the count of all cases. */
+  const countIn = (table: string, condition = 'TRUE', among = 'TRUE') => {
+    const ofAll = textOf(`SELECT json_group_array(case_id) FROM ${table} WHERE ${among} AND ${condition}`);
+    const ofCase = db
+      .prepare<[caseId: number], number>(`SELECT count(*) FROM ${table} WHERE case_id = ? AND ${condition}`)
+      .pluck();
+    return {
+      /** Counts in JavaScript, since SQLite takes twice as long to group the rows by their case. */
+      countAll(): Counts {
+        const counts: Counts = {};
+        for (const id of JSON.parse(ofAll.get() as string)) counts[id] = (counts[id] ?? 0) + 1;
+        return counts;
+      },
+      countInCase: (caseId: number) => ofCase.get(caseId) ?? 0,
     };
   };
-  const countEvidence = countIn('evidence');
-  // Starts from the custody events, since most evidence has none.
-  const countInCustody = countIn(`evidence
-    WHERE id IN (SELECT evidence_id FROM evidence_custody_events)
-      AND item_type IN ('evidence_file', 'physical') AND 'in_custody' = (
-      SELECT resulting_state FROM evidence_custody_events WHERE evidence_id = evidence.id
-      ORDER BY id DESC LIMIT 1)`);
-  const countOpenTasks = countIn('tasks WHERE completed_at IS NULL');
   const resolved = RESOLVED_FINDING_STATUSES.map((status) => `'${status}'`);
-  const countOpenFindings = countIn(
-    `findings WHERE coalesce(status, '') COLLATE NOCASE NOT IN (${resolved})`,
-  );
-  const countPackages = countIn('packages');
+  const counted = [
+    countIn('evidence'),
+    countIn(
+      'evidence',
+      `item_type IN ('evidence_file', 'physical') AND 'in_custody' = (
+        SELECT resulting_state FROM evidence_custody_events WHERE evidence_id = evidence.id
+        ORDER BY id DESC LIMIT 1)`,
+      'id IN (SELECT evidence_id FROM evidence_custody_events)', // Most evidence has none.
+    ),
+    countIn('tasks', 'completed_at IS NULL'),
+    countIn('findings', `coalesce(status, '') COLLATE NOCASE NOT IN (${resolved})`),
+    countIn('packages'),
+  ];
+
+  const newestLogId = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM logs').pluck();
+  const changedSince = db
+    .prepare<[logId: number], number>(
+      // Without `NOT INDEXED`, SQLite reads the whole index of cases.
+      'SELECT DISTINCT case_id FROM logs NOT INDEXED WHERE id > ? AND case_id IS NOT NULL',
+    )
+    .pluck();
+  let kept: { readonly logId: number; readonly counts: readonly Counts[] } | undefined;
+
+  /**
+   * Counts all rows only once, and then again only in cases with new audit rows, which every change of what is counted
+   * has, whoever makes it.
+   */
+  function readCounts(): readonly Counts[] {
+    // What a transaction has written may be rolled back, and others then write under the same ids.
+    if (db.inTransaction) return counted.map(({ countAll }) => countAll());
+    return runTransaction(() => {
+      const logId = newestLogId.get() ?? 0;
+      const { counts } = kept ?? { counts: counted.map(({ countAll }) => countAll()) };
+      for (const caseId of kept ? changedSince.all(kept.logId) : []) {
+        for (const [index, { countInCase }] of counted.entries()) {
+          (counts[index] as Counts)[caseId] = countInCase(caseId);
+        }
+      }
+      kept = { logId, counts };
+      return counts;
+    });
+  }
 
   function listCases({ includeArchived }: { readonly includeArchived?: unknown } = {}): CaseSummary[] {
     ensureNormalizedEntitiesReady();
     const ids: readonly number[] = JSON.parse(lastChangedFirst.get() as string);
     const tags = listCaseTagsByCaseIds(ids);
     const closedAt: Readonly<Record<number, string>> = JSON.parse(closingTimes.get() as string);
-    const evidence = countEvidence();
-    const inCustody = countInCustody();
-    const openTasks = countOpenTasks();
-    const openFindings = countOpenFindings();
-    const packages = countPackages();
+    const [evidence = {}, inCustody = {}, openTasks = {}, openFindings = {}, packages = {}] = readCounts();
 
     const listed: Record<number, CaseSummary> = {};
     for (const row of (includeArchived ? everyCase : unarchivedCases).all()) {
