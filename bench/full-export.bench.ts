@@ -19,7 +19,7 @@ function sevenZip(add: string, extract: string): string {
 
 const SEVEN_ZIP = 'times 7z a -mx=0 and sync, with openssl dgst of sources, entries and archive';
 const FORMS = [
-  { form: 'a ZIP', options: {}, limit: 1, script: sevenZip('', ''), reference: SEVEN_ZIP },
+  { form: 'a ZIP', options: {}, limit: 0.8, script: sevenZip('', ''), reference: SEVEN_ZIP },
   {
     form: 'an AES ZIP',
     options: { packagePassword: PASSWORD },

@@ -220,6 +220,13 @@ const FAULTS: [string, (ws: Case, t: TestContext) => unknown, RegExp, object?][]
   ],
   ['a changed payload', at('Creating manifest', forgeReport), /no longer matches its producer/],
   [
+    'a copy that the drive has damaged',
+    at('Creating manifest', (ws) =>
+      fs.writeFileSync(ws.building('payload', 'Evidence/Digital/EV-0002_b/EV-0002_COC_b.txt'), 'B.txt'),
+    ),
+    /no longer matches its producer/,
+  ],
+  [
     'a changed payload of a folder',
     at('Finalizing', forgeReport),
     /folder integrity did not match/,

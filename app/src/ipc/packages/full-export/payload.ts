@@ -90,7 +90,7 @@ const FIXED_FOLDERS = [
 
 export function openPayload(
   directory: string,
-  { bundle, originals, job }: CapturedExport,
+  { bundle, originals, job, requested }: CapturedExport,
   { watch }: DrainWatch,
 ): Payload {
   const fixedFiles = [
@@ -102,10 +102,13 @@ export function openPayload(
   ];
   const capturedSource = (path: string) => (originals.hasSource(path) ? originals.sourceFor(path) : path);
 
+  // The entries of an archive are compared with the hashes of these copies, which are removed afterwards.
+  const copying = requested.compressedPackage ? ({ ...job, callerReadsBack: true } as const) : job;
+
   async function copyFilesAndHash(files: readonly CopyRequest[]) {
     const startedAt = isoNow();
     const reads = files.map((file) => ({ ...file, srcPath: capturedSource(file.srcPath) }));
-    const { results } = await watch(copyFilesAndHashWithWorker(reads, job)).catch((error) => {
+    const { results } = await watch(copyFilesAndHashWithWorker(reads, copying)).catch((error) => {
       const unread = files[flagsOf(error).sourceIndex ?? -1];
       if (unread) originals.refuseUnread(unread.srcPath, error);
       throw error;

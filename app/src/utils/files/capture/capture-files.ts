@@ -25,6 +25,8 @@ export interface CaptureWatch {
   onCandidates(candidates: readonly CaptureCandidate[]): void;
   onCopied(request: CaptureRequest, bytes: number): void;
   onReadBack(request: CaptureRequest, bytesSoFar: number): void;
+  /** Leaves out the flush and the readback. */
+  readonly callerReadsBack?: true | undefined;
 }
 
 /** A plan and its candidate, open for writing. */
@@ -32,7 +34,7 @@ interface Copy extends PlannedCapture {
   readonly to: number;
 }
 
-/** The hash and size computed during the copy, for the readback to confirm. */
+/** The hash and size computed during the copy, for a readback to confirm. */
 interface WrittenCopy extends PlannedCapture {
   readonly hash: string;
   readonly sizeBytes: number;
@@ -60,11 +62,14 @@ export async function copyToCandidates(
     closeAll(copies);
     throw error;
   }
-  const flushed = allEnded(copies.map(({ to }) => flush(to))).finally(() => closeAll(copies));
+  const flushes = watch.callerReadsBack ? [] : copies.map(({ to }) => flush(to));
+  const flushed = allEnded(flushes).finally(() => closeAll(copies));
   flushed.catch(() => {}); // The returned function reports this failure, unless the job has already failed.
   return async () => {
     await flushed;
-    return readBack(written, watch);
+    const saved = watch.callerReadsBack ? null : await readBack(written, watch);
+    watch.throwIfCancelled();
+    return describe(written, saved);
   };
 }
 
@@ -136,8 +141,8 @@ async function readAgain(
   return { ...source, stamp: identity.stamp };
 }
 
-/** Hashes each candidate again, then rechecks the identities of source, destination and candidate. */
-async function readBack(copies: readonly WrittenCopy[], watch: CaptureWatch): Promise<CaptureDescriptor[]> {
+/** Hashes each candidate again. */
+async function readBack(copies: readonly WrittenCopy[], watch: CaptureWatch): Promise<HashedFile[]> {
   const now = identitiesOfNow();
   const found: HashedFile[] = [];
   for (const { request, candidatePath, hash, sizeBytes } of copies) {
@@ -155,14 +160,17 @@ async function readBack(copies: readonly WrittenCopy[], watch: CaptureWatch): Pr
     }
     found.push(saved);
   }
+  return found;
+}
 
-  watch.throwIfCancelled();
+/** Rechecks the identities of source, destination and candidate. */
+function describe(copies: readonly WrittenCopy[], saved: readonly HashedFile[] | null): CaptureDescriptor[] {
   const atEnd = identitiesOfNow();
   return copies.map((copy, index) => {
     atEnd.assert(copy.source);
     atEnd.assert(copy.destination);
     const candidateIdentity = atEnd.inspect(copy.candidatePath);
-    if (!isSameStamp(candidateIdentity.stamp, found[index]?.identity.stamp ?? null)) {
+    if (saved && !isSameStamp(candidateIdentity.stamp, saved[index]?.identity.stamp ?? null)) {
       throw identityChanged('The captured file changed after readback.');
     }
     const { candidatePath, srcPath, destPath, hash, sizeBytes, overwrite } = copy;

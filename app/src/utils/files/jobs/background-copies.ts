@@ -13,6 +13,8 @@ const DATABASE_COMPANION = /^qel\.sqlite-(wal|shm)$/i;
 type SingleCopyOptions = FileJobOptions &
   Omit<FileJobs['copyFileAndHash']['payload'], 'srcPath' | 'destPath'>;
 
+type ManyCopiesOptions = FileJobOptions & Omit<FileJobs['copyFilesAndHash']['payload'], 'files'>;
+
 const invalidResult = (message: string) => new QelError('FILE_JOB_INVALID_RESULT', message);
 
 export async function hashFileWithWorker(filePath: string, options?: FileJobOptions): Promise<string> {
@@ -41,11 +43,11 @@ export async function copyFileAndHashWithWorker(
 /** Verified copies of all files, or of none. */
 export async function copyFilesAndHashWithWorker(
   files: readonly CopyRequest[],
-  options?: FileJobOptions,
+  { callerReadsBack, ...options }: ManyCopiesOptions = {},
 ): Promise<FileJobResult<'copyFilesAndHash'>> {
   const copies = await runFileJob(
     'copyFilesAndHash',
-    { files },
+    { files, callerReadsBack },
     { ...options, resetTimeoutOnProgress: true },
   );
   if (copies.results.length !== files.length) {

@@ -16,13 +16,14 @@ export const copyFileAndHash: JobWork<'copyFileAndHash'> = async (request, job) 
   return copied as CopiedFile; // One request gives exactly one result.
 };
 
-export const copyFilesAndHash: JobWork<'copyFilesAndHash'> = async ({ files }, job) => {
+export const copyFilesAndHash: JobWork<'copyFilesAndHash'> = async ({ files, callerReadsBack }, job) => {
   const copies = measureCopies(files);
   const [copiedCount, totalBytes] = [copies.length, bytesOf(copies)];
   const tracker = job.trackProgress(totalBytes);
   const results = await captureAll(copies, job, {
     onCopied: (copy, bytes) => tracker.add(bytes, progressOf(copy, copiedCount)),
     onReadBack: (copy, bytes) => tracker.verify(bytes, progressOf(copy, copiedCount)),
+    callerReadsBack,
   });
   tracker.finish({ fileIndex: copiedCount, fileCount: copiedCount });
   return { copiedCount, totalBytes, results };
@@ -32,7 +33,7 @@ export const copyFilesAndHash: JobWork<'copyFilesAndHash'> = async ({ files }, j
 async function captureAll(
   copies: readonly (MeasuredCopy & CaptureRequest)[],
   { throwIfCancelled, announceCandidates, handOver, captureId }: WorkerJob,
-  progress: Pick<CaptureWatch, 'onCopied' | 'onReadBack'>,
+  progress: Pick<CaptureWatch, 'onCopied' | 'onReadBack' | 'callerReadsBack'>,
 ): Promise<CopiedFile[]> {
   const watch = { throwIfCancelled, onCandidates: announceCandidates, ...progress };
   const copied: CopiedFile[] = [];

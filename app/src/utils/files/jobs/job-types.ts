@@ -14,7 +14,7 @@ export interface CopyRequest {
 
 export interface CopiedFile {
   readonly destPath: string;
-  /** SHA-256, confirmed by reading the copy back. */
+  /** SHA-256, confirmed by reading the copy back, unless the caller does. */
   readonly hash: string;
   readonly sizeBytes: number;
 }
@@ -78,7 +78,11 @@ export interface FileJobs {
     result: CopiedFile;
   };
   copyFilesAndHash: {
-    payload: { readonly files: readonly CopyRequest[] };
+    payload: {
+      readonly files: readonly CopyRequest[];
+      /** Neither flushes the copies nor reads them back. The caller must compare with these hashes what it makes of them. */
+      readonly callerReadsBack?: true | undefined;
+    };
     result: CopiedFiles & { readonly results: readonly CopiedFile[] };
   };
   /** Like `copyDirectory`, copies straight to the destinations without hashing: the caller verifies the result. */
