@@ -74,7 +74,7 @@ export function createCaseList(
   };
   const resolved = RESOLVED_FINDING_STATUSES.map((status) => `'${status}'`);
   const counted = [
-    countIn('evidence'),
+    countIn('evidence INDEXED BY idx_evidence_case_upd'), // The shortest index.
     countIn(
       'evidence',
       `item_type IN ('evidence_file', 'physical') AND 'in_custody' = (

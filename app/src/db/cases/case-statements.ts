@@ -47,7 +47,8 @@ export interface CaseRow {
 /** A case, with what its page shows of its other records. */
 export interface ShownCaseRow extends CaseRow {
   readonly statement_count: number;
-  readonly has_file_on_legal_hold: 0 | 1;
+  /** Null without a purge date: only that needs to know, and the search goes through all files of the case. */
+  readonly has_file_on_legal_hold: 0 | 1 | null;
 }
 
 /** What decides whether a case may change. */
@@ -116,7 +117,8 @@ export function prepareCaseStatements(db: Database) {
     stmtUpdateCase: cases.update({ by: ['id'], set: ['updated_at'], keep: CASE_FIELDS }),
     stmtTouchCase: cases.update({ by: ['id'], set: ['updated_at'] }),
     stmtGetCase: db.prepare<[id: number], ShownCaseRow>(`
-      SELECT cases.*, ${HAS_FILE_ON_LEGAL_HOLD} AS has_file_on_legal_hold, (
+      SELECT cases.*,
+        CASE WHEN purge_due_at IS NOT NULL THEN ${HAS_FILE_ON_LEGAL_HOLD} END AS has_file_on_legal_hold, (
         SELECT count(DISTINCT statement_number) FROM case_statements WHERE case_id = cases.id
       ) AS statement_count
       FROM cases WHERE id = ?`),

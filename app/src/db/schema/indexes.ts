@@ -12,6 +12,8 @@ export const INDEXES = {
   idx_findings_case: 'findings (case_id, status)',
   idx_comments_case: 'comments (case_id)',
   idx_evidence_case_upd: 'evidence (case_id, updated_at)',
+  // Not the case first: SQLite would take it for all that is asked of a case.
+  idx_evidence_hash: 'evidence (sha256_hash, case_id)',
   idx_evidence_library: `evidence (${LIBRARY_INDEX_COLUMNS})`,
   idx_custody_events_evidence: 'evidence_custody_events (evidence_id, created_at)',
   idx_case_map_items_case_upd: 'case_map_items (case_id, updated_at)',

@@ -38,7 +38,8 @@ export function createSearchTexts(): SearchTexts {
     const newestLogId = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM logs').pluck();
     const logged = db
       .prepare<[after: number], number>(
-        'SELECT DISTINCT case_id FROM logs WHERE id > ? AND case_id IS NOT NULL',
+        // Without `NOT INDEXED`, SQLite reads the whole index of cases.
+        'SELECT DISTINCT case_id FROM logs NOT INDEXED WHERE id > ? AND case_id IS NOT NULL',
       )
       .pluck();
     const drafts = db
