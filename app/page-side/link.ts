@@ -1,7 +1,9 @@
+import { caseChannels } from '../src/shared/channels/cases.ts';
 import { QelError } from '../src/shared/errors.ts';
 import type { HostLink } from '../src/shared/host-meta.ts';
-import { createAnswerReader } from '../src/shared/packed-rows.ts';
+import { createAnswerReader, type KnownStretches } from '../src/shared/packed-rows.ts';
 import type { PageMessage, ShellMessage, SpellingSuggestions } from '../src/shared/page-messages.ts';
+import { readRecord } from '../src/shared/values/read.ts';
 import './host-constants.ts';
 
 type Listener = (data: unknown) => void;
@@ -35,6 +37,8 @@ export function openHostLink(): ShellLink {
   const listeners = new Map<string, Set<Listener>>();
   let lastId = 0;
   let received = '';
+  /** Of the case that was read last. The open case is read again after each change, and most of a large one is the same. */
+  let lastCase: { readonly caseId: unknown; readonly stretches: KnownStretches } | undefined;
 
   hostPort.receive = (part, isLast) => {
     received += part;
@@ -69,11 +73,21 @@ export function openHostLink(): ShellLink {
     }
   }
 
+  function readerFor(question: Question): PendingQuestion['reader'] {
+    if (question.kind !== 'request' || question.channel !== caseChannels.caseGetBundle.name) {
+      return createAnswerReader();
+    }
+    const { caseId } = readRecord(question.payload);
+    const reader = createAnswerReader(lastCase?.caseId === caseId ? lastCase?.stretches : undefined);
+    lastCase = { caseId, stretches: reader.stretches };
+    return reader;
+  }
+
   function ask(question: Question, file?: unknown): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++lastId;
       void sendInParts(id, JSON.stringify({ ...question, id }));
-      pending.set(id, { resolve, reject, reader: createAnswerReader(), file });
+      pending.set(id, { resolve, reject, reader: readerFor(question), file });
     });
   }
 
@@ -89,6 +103,9 @@ export function openHostLink(): ShellLink {
     pathOfFile: async (file) => String(await ask({ kind: 'path' }, file)),
     offerFile: ({ title, name, text }) => send({ kind: 'file', title, name, text }),
     closeWindow: () => send({ kind: 'close' }),
+    forgetAnswers() {
+      lastCase = undefined;
+    },
     checkSpelling: (word) => ask({ kind: 'spelling', word }) as Promise<SpellingSuggestions>,
     addToDictionary: (word) => ask({ kind: 'add-word', word }),
   };

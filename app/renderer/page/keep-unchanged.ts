@@ -15,15 +15,24 @@ export function keepUnchanged<Value>(previous: unknown, next: Value): Value {
 }
 
 function keepItems(previous: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
+  // A long list that comes again mostly holds the very same objects. Only what lies between them is compared.
+  const shorter = Math.min(previous.length, next.length);
+  let start = 0;
+  while (start < shorter && previous[start] === next[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && previous.at(-1 - end) === next.at(-1 - end)) end += 1;
+  const before = previous.slice(start, previous.length - end);
+  const after = next.slice(start, next.length - end);
+
   const keyOf = (item: unknown, index: number) => (isObject(item) && item.id != null ? item.id : `#${index}`);
-  const counterparts = new Map(previous.map((item, index) => [keyOf(item, index), item]));
-  const items = next.map((item, index) => {
+  const counterparts = new Map(before.map((item, index) => [keyOf(item, index), item]));
+  const items = after.map((item, index) => {
     const counterpart = counterparts.get(keyOf(item, index));
     // Nearly all rows of a long list are equal, and comparing one costs far less than copying it.
     return isEqual(counterpart, item) ? counterpart : keepUnchanged(counterpart, item);
   });
-  const isSame = items.length === previous.length && items.every((item, index) => item === previous[index]);
-  return isSame ? previous : items;
+  const isSame = items.length === before.length && items.every((item, index) => item === before[index]);
+  return isSame ? previous : [...next.slice(0, start), ...items, ...next.slice(next.length - end)];
 }
 
 function isEqual(one: unknown, other: unknown): boolean {

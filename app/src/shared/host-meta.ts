@@ -22,4 +22,6 @@ export interface HostLink {
   pathOfFile(file: unknown): Promise<string>;
   offerFile(file: OfferedFile): void;
   closeWindow(): void;
+  /** Drops what the link has kept of earlier answers. */
+  forgetAnswers(): void;
 }

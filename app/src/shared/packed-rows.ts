@@ -48,25 +48,48 @@ export interface GroupedList {
   readonly groups: readonly (readonly unknown[])[];
 }
 
-/** Puts one answer together again from the parts that `packAnswer` has made. */
-export function createAnswerReader() {
+interface ReadStretch {
+  readonly member: ListStretch['member'];
+  readonly rows: readonly unknown[];
+}
+
+/** The stretches of an answer by their texts. */
+export type KnownStretches = ReadonlyMap<string, Promise<ReadStretch>>;
+
+/**
+ * Puts one answer together again from the parts that `packAnswer` has made. A stretch that an earlier answer held, too,
+ * gives the same records, so that nobody needs to compare them.
+ */
+export function createAnswerReader(known: KnownStretches = new Map()) {
+  const stretches = new Map<string, Promise<ReadStretch>>();
   const lists = new Map<ListStretch['member'], unknown[]>();
   let reading: Promise<unknown> = Promise.resolve();
 
-  function append({ member, first, columns, rows }: ListStretch): void {
+  function append({ member, rows }: ReadStretch): void {
     const list = lists.get(member) ?? [];
     lists.set(member, list);
-    for (const row of rows) list.push(first && columns ? fill(first, columns, row as unknown[]) : row);
+    for (const row of rows) list.push(row);
   }
   return {
+    stretches: stretches as KnownStretches,
     add({ stretch }: PackedStretch): void {
-      reading = Promise.all([inflate(stretch).json(), reading]).then(([next]) => append(next as ListStretch));
+      const read = known.get(stretch) ?? readStretch(stretch);
+      stretches.set(stretch, read);
+      reading = Promise.all([read, reading]).then(([next]) => append(next));
     },
     async finish({ answer, list }: PackedAnswer): Promise<unknown> {
       await reading;
       if (list) return unpackList(list);
       return lists.get(null) ?? (lists.size ? { ...(answer as Row), ...Object.fromEntries(lists) } : answer);
     },
+  };
+}
+
+async function readStretch(stretch: string): Promise<ReadStretch> {
+  const { member, first, columns, rows }: ListStretch = await inflate(stretch).json();
+  return {
+    member,
+    rows: first && columns ? rows.map((row) => fill(first, columns, row as unknown[])) : rows,
   };
 }
 

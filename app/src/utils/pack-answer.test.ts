@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { inflate } from '../shared/inflate.ts';
-import { type PackedStretch, unpackList } from '../shared/packed-rows.ts';
+import { createAnswerReader, type PackedStretch, unpackList } from '../shared/packed-rows.ts';
 import { packAnswer } from './pack-answer.ts';
 import { readAnswer } from './test-answer.ts';
 
@@ -66,4 +66,23 @@ test('what the records of a list share travels once', () => {
     { caseId: 8, caseNo: 'C-8', id: 2, label: null },
     { caseId: 7, caseNo: 'C-7', id: 3, label: '' },
   ]);
+});
+
+test('a long list that comes again holds the same records, but for those near a change', async () => {
+  const files = Array.from({ length: 20_000 }, (_, id) => ({ id, name: `photo-${id}.jpg`, note: '' }));
+  const longNote = { id: 9000, name: 'photo-9000.jpg', note: 'Seen by a colleague. '.repeat(100) };
+  const changes: Readonly<Record<string, readonly object[]>> = {
+    none: files,
+    'a new file': [{ id: 20_001, name: 'new.jpg', note: '' }, ...files],
+    'a note': files.with(9000, longNote),
+    'a removed file': files.toSpliced(1000, 1),
+  };
+  for (const [name, changed] of Object.entries(changes)) {
+    const before = createAnswerReader();
+    const known = new Set((await readAnswer(files, before)) as object[]);
+    const answer = (await readAnswer(changed, createAnswerReader(before.stretches))) as object[];
+    assert.deepEqual(answer, changed, name);
+    const afresh = answer.filter((file) => !known.has(file)).length;
+    assert.ok(afresh < 8000, `${name}: ${afresh} records read afresh`);
+  }
 });

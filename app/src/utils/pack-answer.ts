@@ -76,12 +76,13 @@ export const writeList = (member: string, list: readonly unknown[]): string[] =>
 function* writeStretches(member: ListStretch['member'], list: readonly unknown[]): Generator<string> {
   let count = MIN_ROWS;
   for (let start = 0; start < list.length; ) {
-    const rows = list.slice(start, start + count);
+    // Ends at the same old records after a new one was put first, so that the page knows the stretch again.
+    const rows = list.slice(start, start + ((list.length - start) % count || count));
     const stretch: ListStretch = { member, ...tableOf(rows) };
     const json = JSON.stringify(stretch);
     yield deflate(json);
     start += rows.length;
-    count = Math.ceil((rows.length * STRETCH_LENGTH) / json.length);
+    count = 2 ** Math.max(0, Math.floor(Math.log2((rows.length * STRETCH_LENGTH) / json.length)));
   }
 }
 

@@ -13,6 +13,7 @@ interface Sent {
 function openBridge() {
   const sent: Sent[] = [];
   const listeners = new Map<string, Set<(data: unknown) => void>>();
+  let forgotten = 0;
   const bridge = createBridge({
     meta: {},
     request: (channel, payload) =>
@@ -30,6 +31,9 @@ function openBridge() {
     },
     offerFile() {},
     closeWindow() {},
+    forgetAnswers() {
+      forgotten += 1;
+    },
     pathOfFile: () => Promise.reject(new Error('gone')),
   });
   let notices = 0;
@@ -46,11 +50,11 @@ function openBridge() {
   const notify = (event: string, data: unknown) => {
     for (const listener of listeners.get(event) ?? []) listener(data);
   };
-  return { bridge, send, notify, noticesSoFar: () => notices };
+  return { bridge, send, notify, noticesSoFar: () => notices, forgottenSoFar: () => forgotten };
 }
 
 test('the token goes with every request but the open ones, and never over a token of the payload', () => {
-  const { bridge, send } = openBridge();
+  const { bridge, send, forgottenSoFar } = openBridge();
   assert.deepEqual(send(() => bridge.casesList()).payload, {}, 'signed out');
 
   bridge.authSetSessionToken(' abc ');
@@ -62,8 +66,10 @@ test('the token goes with every request but the open ones, and never over a toke
   assert.deepEqual(send(() => bridge.authStatus()).payload, {});
   assert.deepEqual(send(() => bridge.getPaths()).payload, {});
 
+  const before = forgottenSoFar();
   bridge.authClearSessionToken();
   assert.deepEqual(send(() => bridge.authTouch()).payload, {});
+  assert.equal(forgottenSoFar(), before + 1, 'the link keeps no answer for the next user');
 });
 
 test('the page hears once per session that the host has forgotten it', async () => {
@@ -96,6 +102,7 @@ test('a refusal reaches the caller as it is', async () => {
     subscribe: () => () => {},
     offerFile() {},
     closeWindow() {},
+    forgetAnswers() {},
     pathOfFile: () => Promise.resolve(''),
   });
   bridge.authSetSessionToken('abc');

@@ -86,6 +86,7 @@ function followSession(link: HostLink) {
   function changeSession(token: string) {
     currentToken = token;
     authRequiredNotified = false;
+    link.forgetAnswers(); // The next user may not be allowed to see them.
     return { ok: true } as const;
   }
 
