@@ -86,7 +86,7 @@ export function createAnswerReader(known: KnownStretches = new Map()) {
 }
 
 async function readStretch(stretch: string): Promise<ReadStretch> {
-  const { member, first, columns, rows }: ListStretch = await inflate(stretch).json();
+  const { member, first, columns, rows } = (await inflate(stretch).json()) as ListStretch;
   return {
     member,
     rows: first && columns ? rows.map((row) => fill(first, columns, row as unknown[])) : rows,

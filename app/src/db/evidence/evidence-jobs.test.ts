@@ -23,3 +23,20 @@ test('a bundle with the evidence that a worker has listed is the one that the ho
   const evidence = writtenList(await evidenceReader.run('listEvidence', { dbPath, key: null, caseId }));
   assert.deepEqual(await readAnswer({ ...bundle, evidence }), live.getCaseBundle(caseId));
 });
+
+test('a worker reads the library as the host would, also after a change', async (t) => {
+  t.after(evidenceReader.end);
+  const dbPath = join(mkdtempSync(join(tmpdir(), 'evidence-')), 'qel.sqlite');
+  const live = openQelDb({ dbPath });
+  t.after(() => live.db.close());
+  const file = { dbPath, key: null };
+  const caseId = live.createCase({ caseNo: 'CASE-1' });
+  for (const originalName of ['Übersicht.pdf', 'Knife', 'ÜBERGABE.pdf']) {
+    live.addEvidence(caseId, { originalName });
+    const options = { search: 'über' };
+    const read = { ...file, stamp: live.getChangeStamp(), options };
+    assert.deepEqual(await evidenceReader.run('readLibrary', read), live.listEvidenceLibrary(options));
+  }
+  assert.equal(live.listEvidenceLibrary({ search: 'über' }).total, 2);
+  assert.deepEqual(await evidenceReader.run('countUsage', file), live.getEvidenceUsageCounts());
+});

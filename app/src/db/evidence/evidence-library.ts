@@ -1,4 +1,3 @@
-import type { Database } from 'better-sqlite3-multiple-ciphers';
 import {
   type EvidenceLibraryItem,
   type EvidenceLibraryPage,
@@ -28,7 +27,11 @@ export interface EvidenceLibrary {
   /** One page, sorted by date. Pages follow each other by a cursor, so a deep page costs no more than the first. */
   listEvidenceLibrary(options?: LibraryOptions): EvidenceLibraryPage;
   getEvidenceUsageCounts(): EvidenceUsageCounts;
+  /** Whether reading it would keep the host from answering: then a worker does, with the jobs of `evidenceReader`. */
+  hasLargeLibrary(): boolean;
 }
+
+const MAX_ITEMS_READ_HERE = 10_000;
 
 interface LibraryRow extends EvidenceRow {
   readonly case_no: string | null;
@@ -46,10 +49,11 @@ const SEARCHED_TEXT = ['stored_name', 'original_name', 'case_no', 'title', 'doc_
 const WITH_CASE_AND_NOTE = `evidence CROSS JOIN cases ON cases.id = evidence.case_id
   LEFT JOIN evidence_notes ON evidence_notes.evidence_id = evidence.id`;
 
-export function createEvidenceLibrary({
-  db,
-  runTransaction,
-}: Pick<CaseUnit, 'db' | 'runTransaction'>): EvidenceLibrary {
+/** `keep` is for a worker, whose connection is open for one read only. */
+export function createEvidenceLibrary(
+  { db, runTransaction }: Pick<CaseUnit, 'db' | 'runTransaction'>,
+  keep = keepWhileUnchanged(createChangeStamp({ db }).getChangeStamp),
+): EvidenceLibrary {
   const rowById = db.prepare<[id: number], LibraryRow>(
     `SELECT evidence.*, case_no, title, note, (
        SELECT ${EXCEPTION_REASON} FROM evidence_custody_events WHERE evidence_id = evidence.id ORDER BY id DESC LIMIT 1
@@ -61,8 +65,8 @@ export function createEvidenceLibrary({
       SELECT json_group_array(evidence.id) FROM ${WITH_CASE_AND_NOTE}
       WHERE archived = 0 AND qel_unicode_includes(${SEARCHED_TEXT}, ?)`)
     .pluck();
-  const readSummary = cacheWhileUnchanged(db, () => readLibrarySummary(db));
-  const findIds = cacheWhileUnchanged(db, (search: string) => idsContaining.get(search) ?? '[]');
+  const readSummary = () => keep('summary', '', () => readLibrarySummary(db));
+  const findIds = (search: string) => keep('search', search, () => idsContaining.get(search) ?? '[]');
 
   /** The text is searched once; the count, the page and the following pages all use the ids found. */
   function withSearch(filter: LibraryFilter, search: string): LibraryFilter {
@@ -118,17 +122,24 @@ export function createEvidenceLibrary({
     });
   }
 
-  return { listEvidenceLibrary, getEvidenceUsageCounts: prepareUsageCounts(db) };
+  const lastId = db.prepare<[], number | null>('SELECT max(id) FROM evidence').pluck();
+  return {
+    listEvidenceLibrary,
+    getEvidenceUsageCounts: prepareUsageCounts(db),
+    hasLargeLibrary: () => Number(lastId.get()) > MAX_ITEMS_READ_HERE,
+  };
 }
 
-/** Keeps the last result of `read` until its arguments change or any connection writes to the database. */
-function cacheWhileUnchanged<Args extends string[], Result>(db: Database, read: (...args: Args) => Result) {
-  const { getChangeStamp } = createChangeStamp({ db });
-  let cached: { readonly key: string; readonly result: Result } | undefined;
-  return (...args: Args): Result => {
-    const key = JSON.stringify([getChangeStamp(), args]);
-    if (cached?.key !== key) cached = { key, result: read(...args) };
-    return cached.result;
+/** Keeps the last result of each kind until its argument or the database's change stamp is another. */
+export function keepWhileUnchanged(getChangeStamp: () => string) {
+  const kept = new Map<string, { readonly key: string; readonly result: unknown }>();
+  return <Result>(kind: string, argument: string, read: () => Result): Result => {
+    const key = JSON.stringify([getChangeStamp(), argument]);
+    const last = kept.get(kind);
+    if (last?.key === key) return last.result as Result;
+    const result = read();
+    kept.set(kind, { key, result });
+    return result;
   };
 }
 

@@ -1,6 +1,7 @@
 import { CASE_NUMBER_KEY } from '../cases/case-number-key.ts';
 import { LIBRARY_INDEX_COLUMNS } from '../evidence/library-terms.ts';
 import { EVENTS_WITHOUT_LOG_VALUES } from '../recon/log-values.ts';
+import { BACKUP_INDEX } from '../workstream/system-log.ts';
 
 /** The columns of each index. `idx_packages_case_version_unique` is installed separately. */
 export const INDEXES = {
@@ -8,6 +9,7 @@ export const INDEXES = {
   idx_logs_case_ts: 'logs (case_id, ts)',
   idx_logs_case: 'logs (case_id)',
   idx_logs_ts: 'logs (ts)',
+  idx_logs_backups: BACKUP_INDEX,
   idx_tasks_case_due: 'tasks (case_id, due_date)',
   idx_findings_case: 'findings (case_id, status)',
   idx_comments_case: 'comments (case_id)',

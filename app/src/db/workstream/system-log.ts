@@ -25,6 +25,9 @@ const RESTORED_BACKUP_KEY = 'restored_backup_created_at';
 
 /** The message of a backup's audit row. */
 export const BACKUP_CREATED = 'Database backup created';
+const IS_BACKUP = `message = '${BACKUP_CREATED}'`;
+/** Without any backup, the search for the last one would otherwise go through the whole log. */
+export const BACKUP_INDEX = `logs (ts) WHERE ${IS_BACKUP}` as const;
 
 type Options = Readonly<Record<string, unknown>>;
 type Period = { readonly start: string; readonly end: string };
@@ -71,15 +74,14 @@ export function prepareSystemLogSelection(db: Database) {
 export function createSystemLog({ db, statements }: CaseUnit): SystemLog {
   const selectLogs = prepareSystemLogSelection(db);
   const lastBackup = db
-    .prepare<[message: string], string>(
-      'SELECT ts FROM logs WHERE case_id IS NULL AND message = ? ORDER BY ts DESC LIMIT 1',
-    )
+    // With the plus, SQLite doesn't take the index of cases.
+    .prepare<[], string | null>(`SELECT max(ts) FROM logs WHERE ${IS_BACKUP} AND +case_id IS NULL`)
     .pluck();
 
   return {
     getLastBackupTime() {
       const restored = statements.stmtGetMeta.get(RESTORED_BACKUP_KEY)?.value ?? '';
-      const logged = lastBackup.get(BACKUP_CREATED) ?? '';
+      const logged = lastBackup.get() ?? '';
       return [restored, logged].sort().at(-1) || null;
     },
 

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { evidenceReader } from '../../db/evidence/evidence-jobs.ts';
 import type { EvidenceKey } from '../../db/evidence/evidence-lookups.ts';
 import type { Untrusted } from '../../shared/channels/define.ts';
 import { evidenceChannels } from '../../shared/channels/evidence.ts';
@@ -11,6 +12,7 @@ import { assertManagedOriginal } from '../../utils/storage/managed-evidence-owne
 import { resolveEvidencePath } from '../../utils/storage/managed-storage.ts';
 import type { Call } from '../access/call.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { caseDatabaseFile } from '../workspace/encryption/runtime-passphrase.ts';
 import { sanitizeEvidencePatchForRenderer } from './evidence-patch.ts';
 import { removeEvidence } from './evidence-removal.ts';
 import { renameEvidence } from './evidence-rename.ts';
@@ -34,10 +36,22 @@ export function registerEvidenceHandlers(
   attach(evidenceChannels, {
     'evidence:list': ({ caseId }) => caseDb.ensureDb().listEvidence(readId(caseId)),
 
-    'evidence:usageCounts': () => caseDb.ensureDb().getEvidenceUsageCounts(),
+    'evidence:usageCounts': () => {
+      const db = caseDb.ensureDb();
+      return db.hasLargeLibrary()
+        ? evidenceReader.run('countUsage', caseDatabaseFile(db))
+        : db.getEvidenceUsageCounts();
+    },
 
-    'evidence:library': (options) => {
-      const page = caseDb.ensureDb().listEvidenceLibrary(options);
+    'evidence:library': async (options) => {
+      const db = caseDb.ensureDb();
+      const page = db.hasLargeLibrary()
+        ? await evidenceReader.run('readLibrary', {
+            ...caseDatabaseFile(db),
+            stamp: db.getChangeStamp(),
+            options,
+          })
+        : db.listEvidenceLibrary(options);
       return { ...page, items: page.items.map(locate) };
     },
 
