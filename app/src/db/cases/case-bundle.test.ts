@@ -77,7 +77,7 @@ test('a case shows its purge date, unless one of its files is on Legal Hold', ()
   }
 });
 
-test('a case shows the audit rows of a month, and all of them when asked', (t) => {
+test('a case shows the audit rows of a month, or of the one before a day', (t) => {
   t.after(() => mock.timers.reset());
   mock.timers.reset();
   mock.timers.enable({ apis: ['Date'], now: new Date('2026-05-31T12:00:00.000Z') });
@@ -90,7 +90,6 @@ test('a case shows the audit rows of a month, and all of them when asked', (t) =
   assert.deepEqual(rows({}), [3, 2]);
   assert.deepEqual(rows({ limit: 1 }), [3]);
   assert.deepEqual(rows({ endIso: '2026-05-30T00:00:00.000Z' }), [2, 1]);
-  assert.deepEqual(rows({ fullHistory: true }), [3, 2, 1]);
 });
 
 test('what is not there or not readable is told apart', () => {

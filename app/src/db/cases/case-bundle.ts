@@ -30,8 +30,6 @@ export interface CaseBundleOptions {
   readonly includeEntityPhotos?: boolean;
   /** When false, the list of evidence is empty. */
   readonly includeEvidence?: boolean;
-  /** Every audit row, instead of the last month's. */
-  readonly fullHistory?: boolean;
   readonly startIso?: string;
   readonly endIso?: string;
   readonly limit?: number;
@@ -82,8 +80,7 @@ export function createCaseBundles(unit: CaseUnit, needs: Needs): CaseBundles {
     };
   }
 
-  function readLogs(caseId: number, { fullHistory, startIso, endIso, limit }: CaseBundleOptions): LogRow[] {
-    if (fullHistory === true) return statements.stmtListLogsForCaseAll.all(caseId);
+  function readLogs(caseId: number, { startIso, endIso, limit }: CaseBundleOptions): LogRow[] {
     const start = startIso || new Date(Date.parse(endIso || isoNow()) - MONTH).toISOString();
     return statements.stmtListLogsForCase.all(caseId, start, endIso || END_OF_LOG, limit || 300);
   }

@@ -16,8 +16,10 @@ import { readTimelineQuery } from './timeline-query.ts';
 export interface CaseTimeline {
   /** One page of a case's audit log. The options are the page's and are checked here. */
   listLogsForCase(caseId: number, options?: unknown): AuditTimelinePage;
+  /** The next rows of a case's log after the one with this id, oldest first. For `readCaseLog`. */
+  listCaseLogAfter(caseId: number, logId: number, limit: number): LogRow[];
   /** All that the audit timeline document is made of; null when there is no such case. */
-  getAuditTimelineExportBundle(caseId: number): AuditTimelineExportBundle | null;
+  getAuditTimelineExportBundle(caseId: number, logs: readonly LogRow[]): AuditTimelineExportBundle | null;
 }
 
 export interface AuditTimelineExportBundle {
@@ -70,6 +72,9 @@ export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
   const newestTime = db
     .prepare<[caseId: number], string | null>('SELECT max(ts) FROM logs WHERE case_id = ?')
     .pluck();
+  const rowsAfter = db.prepare<[caseId: number, logId: number, limit: number], LogRow>(
+    'SELECT * FROM logs WHERE case_id = ? AND id > ? ORDER BY id LIMIT ?',
+  );
   const firstDate = db
     .prepare<[Domain], string | null>(`SELECT date(min(ts), 'localtime') FROM logs WHERE ${DOMAIN}`)
     .pluck();
@@ -129,7 +134,10 @@ export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
     }
   }
 
-  function getAuditTimelineExportBundle(caseId: number): AuditTimelineExportBundle | null {
+  function getAuditTimelineExportBundle(
+    caseId: number,
+    logs: readonly LogRow[],
+  ): AuditTimelineExportBundle | null {
     const row = statements.stmtGetCase.get(caseId);
     if (!row) return null;
     return {
@@ -139,11 +147,15 @@ export function createCaseTimeline({ db, statements }: CaseUnit): CaseTimeline {
         title: row.title ?? '',
         classificationCode: row.classification_code ?? '',
       },
-      logs: statements.stmtListLogsForCaseAll.all(caseId),
+      logs,
     };
   }
 
-  return { listLogsForCase, getAuditTimelineExportBundle };
+  return {
+    listLogsForCase,
+    listCaseLogAfter: (caseId, logId, limit) => rowsAfter.all(caseId, logId, limit),
+    getAuditTimelineExportBundle,
+  };
 }
 
 /** The whole local days of the window; without one everything up to the end. */

@@ -81,9 +81,6 @@ export function prepareWorkstreamStatements(db: Database) {
     ),
     stmtListLogsForCase: db.prepare<[case_id: number, from: string, to: string, limit: number], LogRow>(`
       SELECT * FROM logs WHERE case_id = ? AND ts BETWEEN ? AND ? ORDER BY ts DESC LIMIT ?`),
-    stmtListLogsForCaseAll: db.prepare<[case_id: number], LogRow>(
-      'SELECT * FROM logs WHERE case_id = ? ORDER BY ts DESC, id DESC',
-    ),
     stmtListLogsSystem: db.prepare<[from: string, to: string, limit: number], SystemLogRow>(`
       SELECT logs.*, cases.case_no FROM logs LEFT JOIN cases ON cases.id = logs.case_id
       WHERE logs.ts BETWEEN ? AND ? ORDER BY logs.ts DESC, logs.id DESC LIMIT ?`),

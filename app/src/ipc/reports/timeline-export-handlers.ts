@@ -11,6 +11,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { showApprovedExportSaveDialogForEvent } from '../outputs/export-destination-policy.ts';
 import { type ExportContext, type ExportGuard, guardExport } from '../outputs/export-guard.ts';
 import { publishGeneratedExport } from '../outputs/generated-export-publication.ts';
+import { readCaseLog } from '../outputs/read-case-log.ts';
 import { auditExport } from '../outputs/saved-output-answer.ts';
 import { isAuditTimelineEvent } from './audit-timeline-data.ts';
 import { buildTimelineHtml } from './audit-timeline-pdf-builder.ts';
@@ -37,7 +38,9 @@ async function exportTimeline(context: Context, call: Call, guard: ExportGuard, 
   const settings = db.getSettings();
   const caseId = givenCaseId || db.getActiveCaseId(call.actor) || readId(db.getSetting('activeCaseId'));
   if (!caseId) return { ok: false, error: 'No active case selected.' } as const;
-  const bundle = db.getAuditTimelineExportBundle(caseId);
+  const readLog = await readCaseLog(db, caseId);
+  guard.assertCurrent();
+  const bundle = db.getAuditTimelineExportBundle(caseId, readLog());
   if (!bundle) return { ok: false, error: 'Unable to load the active case for timeline export.' } as const;
   // The dialog may stay open for long. The document is dated when its rows were read, so that none is missing.
   const generatedAt = new Date();

@@ -5,6 +5,7 @@ import { coveredBy } from '../../../shared/packages/covered-items.ts';
 import { findCaseConnections } from '../../graph/read-graph.ts';
 import { collectPackageRetainedOriginals } from '../../outputs/originals/package-retained-originals.ts';
 import { buildReportOriginalInventory } from '../../outputs/originals/report-original-inventory.ts';
+import { readCaseLog } from '../../outputs/read-case-log.ts';
 import { getReportExportBuilderContext } from '../../reports/case-report/builder-context.ts';
 import {
   caseChanged,
@@ -26,12 +27,15 @@ export async function readExportedCase(
   // Reads all cases in a worker, so it can't be part of the transaction.
   const connections = requested.linkAnalysis ? await findCaseConnections(db).catch(failLinkAnalysis) : null;
 
+  const readLog = await readCaseLog(db, caseId);
+  await prepared.guard.revalidate();
+
   const exported = db.runTransaction(() => {
     const identity = db.readCaseIdentity(caseId);
     const guard = prepared.guard.withCheck(() => {
       if (db.readCaseIdentity(caseId) !== identity) throw caseChanged();
     });
-    const bundle = readBundle(db, caseId, { fullHistory: true });
+    const bundle = { ...readBundle(db, caseId), logs: readLog() };
     const custodyItems = requested.evidenceCoc ? bundle.evidence.filter(isChainOfCustodyEvidence) : [];
     const scope = { db, caseId, dataRoot: dataDir };
     const areas = retainedAreas({ ...scope, evidenceRoot }, requested);

@@ -1,4 +1,5 @@
 /** Saves the report of one case. An original that fails its check doesn't stop the report; it is listed as unverified. */
+
 import { constants } from 'node:buffer';
 import { dirname, join } from 'node:path';
 import type { CaseBundleOptions } from '../../../db/cases/case-bundle.ts';
@@ -26,6 +27,7 @@ import { stageOutputBytes } from '../../outputs/generated-export-publication.ts'
 import { buildReportOriginalInventory } from '../../outputs/originals/report-original-inventory.ts';
 import { baselineOriginQualifications } from '../../outputs/originals/report-original-previews.ts';
 import type { AuditReceipt, OutputRecord } from '../../outputs/publication-request.ts';
+import { readCaseLog } from '../../outputs/read-case-log.ts';
 import {
   answerFromReceipt,
   type SavedOutputWording,
@@ -85,9 +87,10 @@ export function registerCaseReportExportHandler(context: Context): void {
             refreshHints: REFRESH_HINTS.export,
           });
         }
+        const readLog = await readCaseLog(guard.db, readId(caseId));
         await guard.revalidate();
         // Read again: the case may have been edited while the dialog was open.
-        const bundle = readBundle(guard, caseId, { fullHistory: true });
+        const bundle = { ...readBundle(guard, caseId), logs: readLog() };
         return saveReport(context, { ...destination, guard, signoff, bundle });
       }
       return guardExport(context, call, askAndSave, contextChanged);
@@ -95,7 +98,7 @@ export function registerCaseReportExportHandler(context: Context): void {
   });
 }
 
-function readBundle({ db }: ExportGuard, caseId: unknown, options: CaseBundleOptions): CaseBundle {
+function readBundle({ db }: ExportGuard, caseId: unknown, options?: CaseBundleOptions): CaseBundle {
   const bundle = db.getCaseBundle(readId(caseId), { ...options, includeEntityPhotos: false });
   if (!bundle) throw new Error('Case not found');
   return bundle;

@@ -47,7 +47,11 @@ function openCase(t: TestContext) {
   const workspace = openOriginalsWorkspace(t);
   const build = (files: ReportFileEntry[] = [], options: IncidentReportOptions = {}) =>
     String(
-      buildReportHtml(workspace.db.getCaseBundle(1, { fullHistory: true }) ?? assert.fail(), files, options),
+      buildReportHtml(
+        workspace.db.getCaseBundle(1, { startIso: '0', limit: 1000 }) ?? assert.fail(),
+        files,
+        options,
+      ),
     );
   const text: typeof build = (...given) =>
     build(...given)
