@@ -39,4 +39,9 @@ test('a worker reads the library as the host would, also after a change', async 
   }
   assert.equal(live.listEvidenceLibrary({ search: 'über' }).total, 2);
   assert.deepEqual(await evidenceReader.run('countUsage', file), live.getEvidenceUsageCounts());
+  const caseIds = [caseId];
+  assert.deepEqual(
+    await evidenceReader.run('countKinds', { ...file, caseIds }),
+    live.getEvidenceTypeBreakdown(caseIds),
+  );
 });

@@ -1,4 +1,5 @@
 import type { EvidenceLibraryPage, EvidenceUsageCounts } from '../../shared/evidence/library.ts';
+import type { EvidenceTypeCount } from '../../shared/reports/case-totals.ts';
 import type { DatabaseFile } from '../backup/database-jobs.ts';
 import { createDatabaseReader } from '../database-reader.ts';
 import type { LibraryOptions } from './library-query.ts';
@@ -13,6 +14,11 @@ export interface EvidenceJobs {
   readonly readLibrary: {
     readonly payload: DatabaseFile & { readonly stamp: string; readonly options: LibraryOptions };
     readonly result: EvidenceLibraryPage;
+  };
+  /** As `getEvidenceTypeBreakdown`. */
+  readonly countKinds: {
+    readonly payload: DatabaseFile & { readonly caseIds: unknown };
+    readonly result: readonly EvidenceTypeCount[];
   };
   /** As `getEvidenceUsageCounts`. */
   readonly countUsage: { readonly payload: DatabaseFile; readonly result: EvidenceUsageCounts };

@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { writeList } from '../../utils/pack-answer.ts';
 import { answerReadingJobs } from '../database-reader.ts';
 import { addUnicodeSearch } from '../search/unicode-search.ts';
+import { createCaseTotals } from './case-totals.ts';
 import type { EvidenceJobs } from './evidence-jobs.ts';
 import { createEvidenceLibrary, keepWhileUnchanged } from './evidence-library.ts';
 import { createEvidenceList } from './evidence-list.ts';
@@ -16,6 +17,8 @@ answerReadingJobs<EvidenceJobs>({
     stamp = payload.stamp;
     return openLibrary(db, throwIfClosing).listEvidenceLibrary(payload.options);
   },
+
+  countKinds: (db, { caseIds }) => createCaseTotals({ db }).getEvidenceTypeBreakdown(caseIds),
 
   countUsage: (db, _payload, throwIfClosing) => openLibrary(db, throwIfClosing).getEvidenceUsageCounts(),
 });

@@ -1,4 +1,5 @@
 import { win32 } from 'node:path';
+import { evidenceReader } from '../../../db/evidence/evidence-jobs.ts';
 import { reportChannels } from '../../../shared/channels/reports.ts';
 import { encodeCsvRows } from '../../../shared/csv.ts';
 import { messageOf } from '../../../shared/errors.ts';
@@ -11,6 +12,7 @@ import { showApprovedExportSaveDialogForEvent } from '../../outputs/export-desti
 import { type ExportContext, type ExportGuard, guardExport } from '../../outputs/export-guard.ts';
 import { publishGeneratedExport } from '../../outputs/generated-export-publication.ts';
 import { auditExport } from '../../outputs/saved-output-answer.ts';
+import { caseDatabaseFile } from '../../workspace/encryption/runtime-passphrase.ts';
 import { buildStandardPdfFooterTemplate } from '../export-style.ts';
 import { getClassificationDisplay } from '../report-export-primitives.ts';
 import {
@@ -60,7 +62,12 @@ export function registerPageReportHandlers(context: Context): void {
       });
 
   attach(reportChannels, {
-    'reports:evidenceBreakdown': ({ caseIds }) => caseDb.ensureDb().getEvidenceTypeBreakdown(caseIds),
+    'reports:evidenceBreakdown': ({ caseIds }) => {
+      const db = caseDb.ensureDb();
+      return db.hasLargeLibrary()
+        ? evidenceReader.run('countKinds', { ...caseDatabaseFile(db), caseIds })
+        : db.getEvidenceTypeBreakdown(caseIds);
+    },
     'reports:lossImpactSummary': ({ caseIds }) => caseDb.ensureDb().getLossImpactSummary(caseIds),
     'reports:exportCsv': exporting('Reports CSV export failed.', exportCsv),
     'reports:exportPdf': exporting('Reports PDF export failed.', exportPdf),
