@@ -8,13 +8,16 @@ type LongRequest =
   | 'caseMapStateSet'
   | 'dbBackup'
   | 'dbRestore'
+  | 'evidenceLibrary'
   | 'globalSearch'
   | 'graphGetAllData'
   | 'incidentMapExportPdf'
+  | 'logsExportSystemFiltered'
   | 'reconClipAdd'
   | 'reconParseSource'
   | 'reconPreparePlayback'
-  | 'reconSourceAdd';
+  | 'reconSourceAdd'
+  | 'timelineExportPdf';
 
 /**
  * Runs one request in the page, and asks the host something small throughout. Returns the request's answer and the

@@ -1,8 +1,14 @@
+import assert from 'node:assert/strict';
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { QelApi } from '../app/src/shared/channels/bridge.ts';
+import { inDatabase } from '../tests/evidence/stored-items.ts';
+import { newFolder } from '../tests/open-app.ts';
 import { settled } from '../tests/settled.ts';
 import { openSignedIn } from '../tests/signed-in.ts';
-import { addLargeCase, LARGE_CASE_TITLE } from './large-case.ts';
+import { requestWhileAsking } from './longest-wait.ts';
 import { report } from './measure.ts';
+import { fillOffice, LARGE_CASE } from './office.ts';
 
 declare const qelApi: QelApi;
 
@@ -26,10 +32,12 @@ const VIEWS = {
 } as const;
 
 const ends: (() => unknown)[] = [];
-const { page, workspace } = await openSignedIn({ after: (end) => ends.push(end as () => unknown) });
-const caseId = await addLargeCase(page, workspace);
+const workspace = newFolder('workspace');
+const caseId = fillOffice(workspace);
+const app = await openSignedIn({ after: (end) => ends.push(end as () => unknown) }, { workspace });
+const { page } = app;
 await page.click('#nav-cases');
-await page.type('#allcases-search', LARGE_CASE_TITLE);
+await page.type('#allcases-search', LARGE_CASE.title);
 const row = `#allcases-tbody [data-case-id="${caseId}"]`;
 await page.waitForSelector(row);
 await settled(page);
@@ -44,7 +52,44 @@ for (const [name, shown] of Object.entries(VIEWS)) {
   await settled(page);
   await timeClick(`the view ${name}`, { control: `#nav-${name}`, shown, limit: 300 });
 }
+
+await page.click('#nav-comments');
+for (let round = 1; round <= 3; round += 1) {
+  await page.type('#comment-compose-body', `Disk ${round} is back.`);
+  const lastId = inDatabase(workspace, (db) => db.prepare('SELECT max(id) FROM comments').pluck().get());
+  await timeClick('a saved comment', {
+    control: '#comment-compose .btn-primary',
+    shown: `#wkst-comments [data-comment-id="${Number(lastId) + 1}"]`,
+    limit: 500,
+  });
+}
+
+const csv = join(newFolder('export'), 'log.csv');
+app.answerDialogs(null, csv); // The timeline is only read: `long-documents` prints one.
+const memory = startPeak();
+for (const [name, ask] of Object.entries({
+  'a search for a name': () => requestWhileAsking(page, 'globalSearch', 'Owner 1999'),
+  'a search for a word': () => requestWhileAsking(page, 'globalSearch', 'bicycle'),
+  'a search in the library': () => requestWhileAsking(page, 'evidenceLibrary', { search: 'camera-12' }),
+  'the timeline for a PDF': () => requestWhileAsking(page, 'timelineExportPdf', caseId),
+  'the whole system log as CSV': () => requestWhileAsking(page, 'logsExportSystemFiltered', {}),
+})) {
+  report(name, (await ask()).longestWait, 100, 'ms until the host answers, at worst');
+}
+report('all of these', readPeak() - memory, 300, 'MB more in the host, at most');
+assert.ok(statSync(csv).size > 0);
 for (const end of ends) await end();
+
+/** Forgets the host's largest use of memory so far, and returns the present one in megabytes. */
+function startPeak(): number {
+  writeFileSync(`/proc/${app.process.pid}/clear_refs`, '5');
+  return readPeak();
+}
+
+function readPeak(): number {
+  const [, kilobytes] = readFileSync(`/proc/${app.process.pid}/status`, 'utf8').match(/VmHWM:\s+(\d+)/) ?? [];
+  return Number(kilobytes) / 1024;
+}
 
 /** Reports how long a click takes, and how long page and host don't respond in the second after it. */
 async function timeClick(
