@@ -57,7 +57,8 @@ export function exportSystemLogs(
     });
     if (!destination) return { ok: false, canceled: true };
 
-    const facts = { recordCount: 0, allHistory, snapshotAt };
+    // The count is unknown, and left out of a failure's row, until the rows have been written.
+    const facts = { recordCount: undefined as number | undefined, allHistory, snapshotAt };
     const audit = auditExport(guard.db, ({ sha256 }) => ({
       message: variant.exported,
       meta: { filePath: destination.filePath, sha256, filters: readRecord(options.filters), ...facts },
@@ -77,7 +78,7 @@ export function exportSystemLogs(
           return { ...written, privatePath: path };
         },
       });
-      return { ...saved, count: facts.recordCount, snapshotAt };
+      return { ...saved, count: facts.recordCount ?? 0, snapshotAt };
     } catch (failure) {
       const meta = { error: messageOf(failure), ...facts };
       log.error('System log CSV export failed.', meta);
