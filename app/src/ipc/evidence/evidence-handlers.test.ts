@@ -167,12 +167,12 @@ test('opening an item is recorded under its own case, also in an archived one', 
   }
 });
 
-test('the library tells which files exist now', () => {
+test('the library tells which files exist now', async () => {
   const { ask, addFile, db } = openEvidenceWorkspace();
   addFile('here.pdf');
   rmSync(db().requireEvidence({ caseId: 1, evidenceId: addFile('gone.pdf') }).path ?? '');
   db().addPhysicalEvidence(1, { originalName: 'Knife' });
-  const { items } = ask('library', { sortDate: 'asc' });
+  const { items } = await ask('library', { sortDate: 'asc' });
   assert.deepEqual(
     items.map((item: { fileExists: boolean }) => item.fileExists),
     [true, false, false],
