@@ -7,7 +7,7 @@ import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { onMarkup } from '../page/markup.ts';
 import { leaveCase, onCaseLoaded, refreshCase } from '../page/open-case.ts';
-import { followSession } from '../page/session.ts';
+import { followUser } from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import { refreshAppStateAfterOpen } from '../page/workspace.ts';
 import { safetySnapshotsIn } from '../settings/data-folder.ts';
@@ -55,7 +55,7 @@ async function purgeCaseNow(): Promise<void> {
 
 async function purge(caseId: number, caseNo: string): Promise<void> {
   const { api, state, showToast, switchView, operations } = context;
-  const isSameSession = followSession();
+  const isSameUser = followUser();
   const operationId = operations.begin({
     kind: 'case-purge',
     title: `Purging ${caseNo}`,
@@ -71,14 +71,14 @@ async function purge(caseId: number, caseNo: string): Promise<void> {
     }
     const failure = `Purge failed: ${hostMessageOf(error)}`;
     operations.fail(operationId, failure);
-    if (!isSameSession()) return;
+    if (!isSameUser()) return;
     showToast(failure, 'error', 12_000);
     return refreshCase(); // Another user may have restored or purged the case.
   }
   const { cleanupWarnings, preservedArtifacts } = result;
   const notice = describePurge(caseNo, result);
   operations.complete(operationId, notice, { details: leftFileLines(preservedArtifacts) });
-  if (!isSameSession()) return;
+  if (!isSameUser()) return;
 
   if (cleanupWarnings.length || preservedArtifacts.length) showToast(notice, 'warning', 12_000);
   else showToast(notice, 'success');
