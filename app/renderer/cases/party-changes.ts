@@ -91,7 +91,8 @@ export const updateParty = (kind: PartyKind, key: string, changes: Party, shown:
   save(
     kind,
     (caseId) => stores[kind].update(caseId, key, changes, shown),
-    (rows) => rows.map((row) => (row.id === Number(key) ? { ...row, ...changes } : row)),
+    (rows, { merged }) =>
+      rows.map((row) => (row.id === Number(key) ? { ...row, ...changes, ...merged } : row)),
   );
 
 /** Asks first, with the party as it is stored now. */
@@ -121,7 +122,10 @@ export async function removeParty(kind: PartyKind, key: string): Promise<void> {
 async function save(
   kind: PartyKind,
   send: (caseId: number) => Promise<UpdatedCase>,
-  changeRows: (rows: readonly Party[], answer: UpdatedCase & { readonly id?: number }) => readonly Party[],
+  changeRows: (
+    rows: readonly Party[],
+    answer: UpdatedCase & { readonly id?: number; readonly merged?: Party },
+  ) => readonly Party[],
 ): Promise<boolean> {
   const saved = await saveToCase({
     action: 'Saving people and assets',

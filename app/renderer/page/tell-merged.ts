@@ -1,3 +1,4 @@
+import { BOTH_KEPT } from '../../src/shared/cases/note-merge.ts';
 import { onOtherUser } from './session.ts';
 import { showToast } from './toasts.ts';
 
@@ -19,9 +20,8 @@ export function tellMerged(
   const now = performance.now();
   const isTold = now - (mergedAt.get(note) ?? -Infinity) < QUIET_MS;
   mergedAt.set(note, now);
-  if (hasConflict) showToast(CONFLICT, 'warning', 7000);
+  if (hasConflict) tellBothKept();
   else if (!isTold) showToast(message, 'info', 7000);
 }
 
-const CONFLICT =
-  'Another user has changed the same lines as you. Both versions are kept, one below the other. Remove what is not needed.';
+export const tellBothKept = (): void => showToast(BOTH_KEPT, 'warning', 7000);

@@ -1,4 +1,5 @@
 import type { CaseBundle, CaseComment, CaseFinding, CaseTask } from '../../src/shared/cases/case-bundle.ts';
+import type { UpdatedRecord } from '../../src/shared/cases/case-changes.ts';
 import type { FindingDetails, TaskPatch } from '../../src/shared/workstream/case-work.ts';
 import { assertCaseEditable, findAfresh, saveToCase } from '../cases/case-changes.ts';
 import type { PageContext } from '../page/context.ts';
@@ -47,9 +48,9 @@ const withNew =
 
 const withPatch =
   (tab: WorkstreamTab, id: number, patch: object) =>
-  (bundle: CaseBundle): CaseBundle => ({
+  (bundle: CaseBundle, { merged }: UpdatedRecord): CaseBundle => ({
     ...bundle,
-    [tab]: bundle[tab].map((one) => (one.id === id ? { ...one, ...patch } : one)),
+    [tab]: bundle[tab].map((one) => (one.id === id ? { ...one, ...patch, ...merged } : one)),
   });
 
 const without =

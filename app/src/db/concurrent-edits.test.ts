@@ -4,10 +4,11 @@ import { isAsShown, reconcileEdits } from './concurrent-edits.ts';
 
 test('what two users have changed of one record comes together, or the second is refused', () => {
   const shown = { name: 'Laptop', value: 1200, isStolen: false, notes: 'Blue' };
-  const cases: [theirs: object, mine: object, stored: object | string][] = [
+  const cases: [theirs: object, mine: object, stored: object | string, hasConflict?: true][] = [
     [{ value: 900 }, { isStolen: true }, { isStolen: true }],
     [{ value: 900 }, { value: '900' }, { value: '900' }],
     [{ notes: 'Blue\nScratched' }, { notes: 'Blue\nLocked' }, { notes: 'Blue\nScratched\nLocked' }],
+    [{ notes: 'Blue lid' }, { notes: 'Blue-grey' }, { notes: 'Blue lid\nBlue-grey' }, true],
     [{ isStolen: undefined }, { isStolen: true }, { isStolen: true }],
     [{ isStolen: true }, { isStolen: null }, 'Laptop: stolen is now “yes”'],
     [
@@ -19,17 +20,20 @@ test('what two users have changed of one record comes together, or the second is
     [{ name: 'Phone' }, { notes: 'Locked' }, 'Laptop is now “Phone”'],
     [{ name: '' }, { name: 'Tablet' }, 'Laptop is now “(no name)”'],
   ];
-  for (const [theirs, edits, expected] of cases) {
+  for (const [theirs, mine, expected, isTold = false] of cases) {
     const reconcile = () =>
       reconcileEdits({
         stored: { ...shown, ...theirs },
         shown,
-        edits: { ...edits },
+        edits: { ...mine },
         nameOf: ({ name }) => String(name),
         refusal: (conflicts) => new Error(conflicts.map(({ what }) => what).join(', ')),
       });
     if (typeof expected === 'string') assert.throws(reconcile, { message: expected });
-    else assert.deepEqual(reconcile(), expected);
+    else {
+      const { edits, hasConflict } = reconcile();
+      assert.deepEqual([edits, hasConflict], [expected, isTold]);
+    }
   }
 });
 

@@ -1,4 +1,4 @@
-import { MERGED_FIELDS, mergeTexts } from '../shared/cases/note-merge.ts';
+import { MERGED_FIELDS, type MergedFields, reconcileTexts } from '../shared/cases/note-merge.ts';
 import { partsOfChange } from '../shared/text.ts';
 import type { Conflict } from './changed-meanwhile.ts';
 
@@ -77,24 +77,37 @@ interface EditedRecord {
   readonly refusal: (conflicts: readonly Conflict[]) => Error;
 }
 
+interface ReconciledEdits extends MergedFields {
+  readonly edits: Fields;
+}
+
+/** For edits that come without the record as it was shown. */
+export const asSent = (edits: Fields): ReconciledEdits => ({ edits, merged: {}, hasConflict: false });
+
 /**
  * Returns the edits to store. Another user's changes of other fields are kept, and notes are merged. Throws if both have
  * changed the same field, or if the record has another name by now: it may then be about somebody else.
  */
-export function reconcileEdits({ stored, shown, edits, nameOf, refusal }: EditedRecord): Fields {
+export function reconcileEdits({ stored, shown, edits, nameOf, refusal }: EditedRecord): ReconciledEdits {
   const [name, nameBefore] = [nameOf(stored) || '(no name)', nameOf(shown) || '(no name)'];
   if (name !== nameBefore) throw refusal([{ what: `${nameBefore} is now “${name}”` }]);
   const conflicts: Conflict[] = [];
-  const reconciled = Object.entries(edits).map(([field, mine]) => {
+  const merged: Record<string, string> = {};
+  let hasConflict = false;
+  for (const [field, mine] of Object.entries(edits)) {
     const [theirs, before] = [textOf(stored[field]), textOf(shown[field])];
-    if (theirs === before || theirs === textOf(mine)) return [field, mine];
-    if (MERGED_FIELDS.has(field)) return [field, mergeTexts(before, theirs, textOf(mine))];
+    if (theirs === before || theirs === textOf(mine)) continue;
+    if (MERGED_FIELDS.has(field)) {
+      const both = reconcileTexts(before, theirs, textOf(mine));
+      merged[field] = both.text;
+      hasConflict ||= both.hasConflict;
+      continue;
+    }
     const what = `${wordsOf(field)} is now ${wordsFor(stored[field])}`;
     conflicts.push({ what: conflicts.length ? what : `${name}: ${what}`, field });
-    return [field, mine];
-  });
+  }
   if (conflicts.length) throw refusal(conflicts);
-  return Object.fromEntries(reconciled);
+  return { edits: { ...edits, ...merged }, merged, hasConflict };
 }
 
 /** "deviceType" as "device type", "eventAt" as "event time", "isStolen" as "stolen". */

@@ -6,6 +6,7 @@ import type { PageContext } from '../../page/context.ts';
 import { icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
+import { tellBothKept } from '../../page/tell-merged.ts';
 import { nameOf } from '../clip-names.ts';
 import { lengthOf } from '../clip-times.ts';
 import {
@@ -106,7 +107,8 @@ async function saveClip(clipId: number, form: ClipForm): Promise<void> {
   const patch = form.readPatch();
   if (!patch) return;
   try {
-    if (Object.keys(patch).length) await context.api.reconClipUpdate(clipId, patch);
+    if (Object.keys(patch).length && (await context.api.reconClipUpdate(clipId, patch)).hasConflict)
+      tellBothKept();
   } catch (error) {
     context.showToast(formatActionError('Saving the clip', error), 'error');
     if (codeOf(error) !== 'QEL_CHANGED_MEANWHILE') return;

@@ -1,10 +1,11 @@
-import { mergeTexts } from '../../../src/shared/cases/note-merge.ts';
+import { reconcileTexts } from '../../../src/shared/cases/note-merge.ts';
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
 import type { ReconClipPatch } from '../../../src/shared/recon/recon-answers.ts';
 import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { icon, make } from '../../page/elements.ts';
 import { replaceText } from '../../page/replace-text.ts';
 import { gateOf } from '../../page/role-gates.ts';
+import { tellBothKept } from '../../page/tell-merged.ts';
 import { fileNameOf } from '../clip-names.ts';
 import { givenStartOf, lengthOf } from '../clip-times.ts';
 import { canRetry } from '../playback/media.ts';
@@ -123,9 +124,11 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
       showStored(start, msToDateTime24Input(timeOf(clip.clipStartAt)));
       showStored(end, msToDateTime24Input(timeOf(clip.clipEndAt)));
       showStored(label, clip.label);
-      const mine = mergeTexts(notes.defaultValue, clip.notes, notes.value); // Another user may have written, too.
+      // Another user may have written, too.
+      const { text, hasConflict } = reconcileTexts(notes.defaultValue, clip.notes, notes.value);
       notes.defaultValue = clip.notes;
-      if (notes.value !== mine) replaceText(notes, mine);
+      if (notes.value !== text) replaceText(notes, text);
+      if (hasConflict) tellBothKept();
       if (pin.checked === pin.defaultChecked) pin.checked = clip.isPinned;
       pin.defaultChecked = clip.isPinned;
       end.readOnly = clip.durationMs > 0;

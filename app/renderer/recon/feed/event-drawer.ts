@@ -1,4 +1,4 @@
-import { MERGED_FIELDS, mergeTexts } from '../../../src/shared/cases/note-merge.ts';
+import { MERGED_FIELDS, reconcileTexts } from '../../../src/shared/cases/note-merge.ts';
 import { reconChannels } from '../../../src/shared/channels/recon.ts';
 import { codeOf } from '../../../src/shared/errors.ts';
 import type { ReconEventPatch } from '../../../src/shared/recon/recon-answers.ts';
@@ -12,6 +12,7 @@ import { createNewestAnswer } from '../../page/newest-answer.ts';
 import { replaceText } from '../../page/replace-text.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
+import { tellBothKept } from '../../page/tell-merged.ts';
 import { categoryDot, categoryLabel } from '../categories.ts';
 import { closeDrawer, type DrawerContent, isInDrawer, openDrawer, returnToDrawer } from '../drawer.ts';
 import { followReconSession, reloadEvent } from '../records.ts';
@@ -166,8 +167,9 @@ function makeEventForm(event: ReconEvent): EventForm {
       for (const field of replaced) {
         const { name, control, drawn } = field;
         field.drawn = textIn(control, now[name]);
-        const text = mergeTexts(drawn, field.drawn, control.value);
+        const { text, hasConflict } = reconcileTexts(drawn, field.drawn, control.value);
         if (text !== control.value) replaceText(control, text);
+        if (hasConflict) tellBothKept();
       }
       const seenNow = isRefused ? fields : replaced;
       const values = Object.fromEntries(seenNow.map(({ name }) => [name, now[name]]));
@@ -232,7 +234,8 @@ function sourceData({ rawPayload, originalTs, parsedTs, reconTs }: ReconEvent): 
 async function saveEvent(eventId: number, drawn: DrawerContent, patch: ReconEventPatch): Promise<boolean> {
   const { api, showToast } = context;
   try {
-    await api.reconEventUpdate(eventId, patch);
+    const { hasConflict } = await api.reconEventUpdate(eventId, patch);
+    if (hasConflict) tellBothKept();
   } catch (error) {
     showToast(formatActionError('Saving the correction', error), 'error');
     return codeOf(error) !== 'QEL_CHANGED_MEANWHILE';

@@ -1,5 +1,6 @@
 import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-bundle.ts';
 import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
+import type { MergeOutcome } from '../../shared/cases/note-merge.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
 import { holdsPart } from '../../shared/text.ts';
 import { assertPayloadLimits } from '../../shared/values/payload-limits.ts';
@@ -37,7 +38,7 @@ interface DroppedPhoto {
   readonly entityKey: string;
 }
 
-export interface CaseUpdateResult {
+export interface CaseUpdateResult extends MergeOutcome {
   /** Photos that no vehicle has any more; their files are still there. */
   readonly droppedVehiclePhotos: readonly DroppedPhoto[];
   /** The stored text of each reference field that was sent as a `ListChange`. */
@@ -122,6 +123,7 @@ export function createCaseUpdate(
       };
       const result = {
         droppedVehiclePhotos: [],
+        hasConflict: [vehicles, orgs].some((list) => list?.hasConflict),
         ...(mergedRefs && { refs: mergedRefs }),
         ...vehicles?.result,
         ...orgs?.result,
@@ -185,22 +187,23 @@ export function createCaseUpdate(
       nameOf,
       refusal,
     };
-    return { ...stored, ...reconcileEdits(figures) };
+    return { ...stored, ...reconcileEdits(figures).edits };
   }
 
   /** A patch with the change of one vehicle as the patch with the whole list that comes of it. */
-  function withAllVehicles(row: CaseRow, patch: Patch): Patch {
-    if (!isRecord(patch.vehicles)) return patch;
+  function withAllVehicles(row: CaseRow, patch: Patch): MergeOutcome & { readonly patch: Patch } {
+    if (!isRecord(patch.vehicles)) return { patch, hasConflict: false };
     const stored = normalizeVehicleIdentities(readStoredVehicles(row));
     const list = { caseId: row.id, column: 'vehicles_json', stored } as const;
-    const vehicles = applyEntryChange(list, patch.vehicles, changedMeanwhile);
+    const { entries: vehicles, hasConflict } = applyEntryChange(list, patch.vehicles, changedMeanwhile);
     const removedVehicleIds = stored.map(identityOf).filter((id) => !vehicles.map(identityOf).includes(id));
-    return { vehicles, removedVehicleIds, expectedVehiclesRevision: revisionOf(stored) };
+    const expectedVehiclesRevision = revisionOf(stored);
+    return { patch: { vehicles, removedVehicleIds, expectedVehiclesRevision }, hasConflict };
   }
 
   /** Returns the vehicles to store, and the step that moves their links along with them. */
   function changeVehicles(row: CaseRow, given: Patch) {
-    const patch = withAllVehicles(row, given);
+    const { patch, hasConflict } = withAllVehicles(row, given);
     const stored = readStoredVehicles(row);
     if (patch.vehicles === undefined) {
       if (patch.expectedVehiclesRevision === undefined && patch.removedVehicleIds === undefined) return;
@@ -214,6 +217,7 @@ export function createCaseUpdate(
     const kept = new Set(values.map(photoKey));
     const dropped = current.filter((vehicle) => photoKey(vehicle) && !kept.has(photoKey(vehicle)));
     return {
+      hasConflict,
       moveLinks() {
         links.nameByIdentity(
           'vehicle',
@@ -237,13 +241,16 @@ export function createCaseUpdate(
   function changeOrganisations(row: CaseRow, patch: Patch) {
     const stored = nameOldTexts(readJsonList(row.orgs_json));
     const list = { caseId: row.id, column: 'orgs_json', stored: stored.map(readRecord) } as const;
-    const orgs = isRecord(patch.orgs) ? applyEntryChange(list, patch.orgs, changedMeanwhile) : patch.orgs;
+    const { entries: orgs, hasConflict } = isRecord(patch.orgs)
+      ? applyEntryChange(list, patch.orgs, changedMeanwhile)
+      : { entries: patch.orgs, hasConflict: false };
     if (!Array.isArray(orgs)) return;
     if (patch.expectedOrgsRevision !== undefined && patch.expectedOrgsRevision !== revisionOf(stored)) {
       throw new Error('Organisation details changed. Reload the case before saving.');
     }
     const { values, storedIds, removedIds } = assignOrganisationIdentities(orgs, stored);
     return {
+      hasConflict,
       moveLinks() {
         links.nameByIdentity('organisation', row.id, new Map(storedIds.entries()));
         links.removeLinks('organisation', row.id, removedIds);

@@ -1,3 +1,4 @@
+import type { MergeOutcome } from '../../shared/cases/note-merge.ts';
 import { nameOfEmbedded as nameOf } from '../../shared/cases/parties.ts';
 import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
 import { readList, readRecord, readText } from '../../shared/values/read.ts';
@@ -5,6 +6,10 @@ import type { ConcurrentChanges, Conflict } from '../changed-meanwhile.ts';
 import { isAsShown, reconcileEdits } from '../concurrent-edits.ts';
 import { readJsonList } from '../json-columns.ts';
 import { type EmbeddedRecord, identityOf } from './embedded-records.ts';
+
+interface ChangedList extends MergeOutcome {
+  readonly entries: readonly EmbeddedRecord[];
+}
 
 interface EmbeddedList {
   readonly caseId: number;
@@ -23,11 +28,11 @@ export function applyEntryChange(
   { caseId, column, stored }: EmbeddedList,
   given: Readonly<Record<string, unknown>>,
   changedMeanwhile: ConcurrentChanges['changedMeanwhile'],
-): readonly EmbeddedRecord[] {
+): ChangedList {
   if (given.add) {
     const entries = [...stored, readRecord(given.add)];
     assertListMayGrow(column === 'orgs_json' ? 'orgs' : 'vehicles', stored, entries);
-    return entries;
+    return { entries, hasConflict: false };
   }
   const key = readText(given.update ?? given.remove);
   const place = stored.findIndex((entry, index) => keyOf(entry, index) === key);
@@ -42,11 +47,12 @@ export function applyEntryChange(
 
   if (given.remove !== undefined) {
     if (entry && !isAsShown(entry, shown)) throw refusal(`${nameOf(entry) || 'The record'} has changed`);
-    return stored.filter((one) => one !== entry);
+    return { entries: stored.filter((one) => one !== entry), hasConflict: false };
   }
   if (!entry) throw new Error('Another user has removed this record.');
-  const edits = reconcileEdits({ stored: entry, shown, edits: readRecord(given.changes), nameOf, refusal });
-  return stored.with(place, { ...entry, ...edits });
+  const changes = readRecord(given.changes);
+  const { edits, hasConflict } = reconcileEdits({ stored: entry, shown, edits: changes, nameOf, refusal });
+  return { entries: stored.with(place, { ...entry, ...edits }), hasConflict };
 }
 
 /** The entry as an audit row holds it: organisations are logged as JSON text. */

@@ -1,9 +1,10 @@
 import type { RunResult } from 'better-sqlite3-multiple-ciphers';
 import { type NamedList, withNumber } from '../../shared/cases/namesakes.ts';
+import type { MergedFields } from '../../shared/cases/note-merge.ts';
 import { withFormerName } from '../../shared/text.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import type { Conflict } from '../changed-meanwhile.ts';
-import { describeEdits, describeFields, isAsShown, reconcileEdits } from '../concurrent-edits.ts';
+import { asSent, describeEdits, describeFields, isAsShown, reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { withExcerpts } from '../workstream/audit-log.ts';
 import { prepareLinkRemoval } from './link-removal.ts';
@@ -47,7 +48,7 @@ export interface PartyOperations {
    * Members that the patch lacks stay as they are. Its `expected` holds the whole party as the page had shown it, so
    * that another user's changes are kept or the patch is refused.
    */
-  readonly update: (caseId: number, id: number, patch: unknown, actor: string) => true;
+  readonly update: (caseId: number, id: number, patch: unknown, actor: string) => MergedFields;
   /** Returns false when the case has no such party. Throws if it isn't `expected` any more. */
   readonly remove: (caseId: number, id: number, actor: string, expected?: unknown) => boolean;
 }
@@ -110,7 +111,7 @@ export function createPartyOperations<Row, Values extends object>(
         const stored = statements.get.get(id, caseId);
         if (!stored) throw new Error(`${noun} not found`);
         const before = { ...toRecord(stored) };
-        const patch = expected
+        const { edits: patch, ...result } = expected
           ? reconcileEdits({
               stored: before,
               // As it would be stored: right after a save, the page shows an amount or a date as it was typed.
@@ -119,7 +120,7 @@ export function createPartyOperations<Row, Values extends object>(
               nameOf: nameOfRecord,
               refusal: (conflicts) => refusal(caseId, id, conflicts),
             })
-          : edits;
+          : asSent(edits);
         const values = toValues({ ...before, ...patch });
         const formerName = nameApart(caseId, id, nameOfRecord(before));
         statements.update.run({ ...values, id, case_id: caseId, updated_at: now });
@@ -130,7 +131,7 @@ export function createPartyOperations<Row, Values extends object>(
         afterChange?.(caseId);
         const after = { ...toRecord(statements.get.get(id, caseId) as Row) };
         return {
-          result: true,
+          result,
           message: describe('updated', name),
           meta: withExcerpts({
             [idKey]: id,

@@ -1,4 +1,4 @@
-import { mergeTexts } from '../../shared/cases/note-merge.ts';
+import { type MergeOutcome, reconcileTexts } from '../../shared/cases/note-merge.ts';
 import type { ReconClip } from '../../shared/recon/recon-records.ts';
 import { readRecord, sentText } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
@@ -42,7 +42,7 @@ export interface ReconClips {
    * Fields that the patch lacks stay as they are. The caller has checked the clip's place. `expected` holds the label
    * and the notes being replaced: another user's new label is refused, and their notes are merged in.
    */
-  updateReconClip(clipId: number, patch: unknown, actor: string): void;
+  updateReconClip(clipId: number, patch: unknown, actor: string): MergeOutcome;
   removeReconClip(clipId: number, actor: string): RemovedOriginals;
 }
 
@@ -125,17 +125,21 @@ export function createReconClips(unit: CaseUnit): ReconClips {
 
     updateReconClip(clipId, patch, actor) {
       const { changedFields, columns } = readReconPatch<ReconClipRow>(CLIP_FIELDS, patch);
-      change(changedFields.length > 0, () => {
+      return change(changedFields.length > 0, () => {
         const { case_id } = assertClipMutable(clipId);
         const row = getClip.get(clipId) as ReconClipRow;
         assertLabelAsShown(case_id, row, 'clipId', patch);
         const replaced = sentText(readRecord(readRecord(patch).expected).notes);
-        const notes =
+        const { text: notes, hasConflict } =
           typeof columns.notes === 'string' && replaced !== null
-            ? { notes: mergeTexts(replaced, row.notes ?? '', columns.notes) }
-            : {};
+            ? reconcileTexts(replaced, row.notes ?? '', columns.notes)
+            : { text: columns.notes, hasConflict: false };
         const isPlaced = columns.clip_start_at !== undefined;
-        const changed = { ...columns, ...notes, ...(isPlaced && { assumed_start_at: null }) };
+        const changed = {
+          ...columns,
+          ...(notes !== undefined && { notes }),
+          ...(isPlaced && { assumed_start_at: null }),
+        };
         statements.stmtUpdateReconClip.run({ ...row, ...changed, updated_at: isoNow() });
         const meta = {
           sessionId: row.session_id,
@@ -145,6 +149,7 @@ export function createReconClips(unit: CaseUnit): ReconClips {
           ...describeReconPatch(`“${row.label ?? ''}”`, CLIP_FIELDS, row, changed),
         };
         if (changedFields.length) audit(case_id, actor, 'clip updated', meta);
+        return { hasConflict };
       });
     },
 

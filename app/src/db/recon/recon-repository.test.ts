@@ -95,6 +95,9 @@ test('a colleague’s change is neither replaced nor lost', () => {
   assert.throws(() => name('cam'), { message: /^The clip's label is now “Gate” \(Ben, .*updated\)/ });
   name('Gate');
   assert.equal(recon.getReconClip(clipId)?.label, 'Yard');
+  recon.updateReconClip(clipId, { notes: 'Gate open' }, 'Ben');
+  const noted = recon.updateReconClip(clipId, { notes: 'Gate shut', expected: { notes: 'Gate' } }, ANN);
+  assert.deepEqual([noted.hasConflict, recon.getReconClip(clipId)?.notes], [true, 'Gate open\nGate shut']);
 
   replaceEvents(sourceId, [event(NOON, 'Gate\nNorth')]);
   const eventId = firstEvent();

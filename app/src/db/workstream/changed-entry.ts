@@ -1,6 +1,6 @@
 import { withFormerName } from '../../shared/text.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
-import { reconcileEdits } from '../concurrent-edits.ts';
+import { asSent, reconcileEdits } from '../concurrent-edits.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -8,7 +8,7 @@ type Fields = Readonly<Record<string, unknown>>;
 /** What another user may have changed of a task or finding since the page showed it. `expected` is the entry as shown. */
 export interface ChangedEntries {
   /** Returns the edits to store; see `reconcileEdits`. Without `expected`, the edits as they are. */
-  reconcile(caseId: number, id: number, edits: Fields, expected: unknown): Fields;
+  reconcile(caseId: number, id: number, edits: Fields, expected: unknown): ReturnType<typeof reconcileEdits>;
   /** What the log calls an entry to which these edits are about to be stored. */
   titleWith(caseId: number, id: number, edits: Fields): string;
   /** The entry as the page gets it; without members if the case has no such entry. */
@@ -30,7 +30,7 @@ export function createChangedEntries<Row extends { readonly title: string | null
   return {
     reconcile(caseId, id, edits, expected) {
       const row = find.get(id, caseId);
-      if (!row || !expected) return edits;
+      if (!row || !expected) return asSent(edits);
       return reconcileEdits({
         stored: { ...toRecord(row) },
         shown: readRecord(expected),

@@ -1,3 +1,4 @@
+import type { MergedFields } from '../../shared/cases/note-merge.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { FindingRow } from '../../shared/workstream/case-work.ts';
 import { describeEdits, describeFields } from '../concurrent-edits.ts';
@@ -12,7 +13,7 @@ export interface Findings {
    * Members that the patch lacks stay as they are. Its `expected` holds the finding as the page had shown it, so that
    * another user's changes are kept, and those of the description merged.
    */
-  updateFinding(caseId: number, findingId: number, patch: unknown, actor: string): true;
+  updateFinding(caseId: number, findingId: number, patch: unknown, actor: string): MergedFields;
   /** Newest first. */
   listFindings(caseId: number): FindingRow[];
   /** Throws if the finding isn't `expected` any more. */
@@ -62,7 +63,7 @@ export function createFindings(unit: CaseUnit): Findings {
     updateFinding: (caseId, findingId, given, actor) =>
       changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
         const { expected, ...edits } = readRecord(given);
-        const patch = reconcile(caseId, findingId, edits, expected);
+        const { edits: patch, ...result } = reconcile(caseId, findingId, edits, expected);
         const message = `Finding updated: ${titleWith(caseId, findingId, patch)}`;
         const before = readEntry(caseId, findingId);
         const { changes } = statements.stmtUpdateFinding.run({
@@ -76,7 +77,7 @@ export function createFindings(unit: CaseUnit): Findings {
         });
         if (!changes) throw new Error(NOT_FOUND);
         const meta = { findingId, ...describeEdits(patch, before, readEntry(caseId, findingId)) };
-        return { result: true, message, meta: withExcerpts(meta) };
+        return { result, message, meta: withExcerpts(meta) };
       }),
 
     listFindings: (caseId) => statements.stmtListFindings.all(caseId),

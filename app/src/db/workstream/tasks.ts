@@ -1,3 +1,4 @@
+import type { MergedFields } from '../../shared/cases/note-merge.ts';
 import { QelTimeFormat } from '../../shared/time-format.ts';
 import { readRecord, readText, sentText } from '../../shared/values/read.ts';
 import type { OverdueTaskRow, TaskRow } from '../../shared/workstream/case-work.ts';
@@ -12,7 +13,7 @@ export interface Tasks {
    * Members that the patch lacks stay as they are. An empty `dueDate` or a null `completedAt` clears its column. The
    * patch's `expected` holds the task as the page had shown it, so that another user's changes are kept.
    */
-  updateTask(caseId: number, taskId: number, patch: unknown, actor: string): true;
+  updateTask(caseId: number, taskId: number, patch: unknown, actor: string): MergedFields;
   /** Open tasks first, the earliest due date first. */
   listTasks(caseId: number): TaskRow[];
   /** Throws if the task isn't `expected` any more. */
@@ -64,7 +65,7 @@ export function createTasks(unit: CaseUnit): Tasks {
     updateTask: (caseId, taskId, given, actor) =>
       changeCase(caseId, actor, { category: 'Workstream' }, (now) => {
         const { expected, ...edits } = readRecord(given);
-        const patch = reconcile(caseId, taskId, edits, expected);
+        const { edits: patch, ...result } = reconcile(caseId, taskId, edits, expected);
         const message = `Task updated: ${titleWith(caseId, taskId, patch)}`;
         const before = readEntry(caseId, taskId);
         const dueDate = 'dueDate' in patch ? readDueDate(patch.dueDate) : null;
@@ -83,7 +84,7 @@ export function createTasks(unit: CaseUnit): Tasks {
         if (dueDate === '') clearDueDate.run(taskId);
         if (patch.completedAt === null) reopen.run(taskId);
         const meta = { taskId, ...describeEdits(patch, before, readEntry(caseId, taskId)) };
-        return { result: true, message, meta };
+        return { result, message, meta };
       }),
 
     listTasks: (caseId) => statements.stmtListTasks.all(caseId),

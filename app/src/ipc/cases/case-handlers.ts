@@ -2,6 +2,7 @@ import { withoutPhoto } from '../../db/cases/case-bundle.ts';
 import { evidenceReader } from '../../db/evidence/evidence-jobs.ts';
 import { writeCaseGraph } from '../../db/graph/graph-jobs.ts';
 import type { EvidenceItem } from '../../shared/cases/evidence-item.ts';
+import { mergeWarnings } from '../../shared/cases/note-merge.ts';
 import { caseChannels } from '../../shared/channels/cases.ts';
 import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { REFRESH_HINTS } from '../../shared/refresh-hints.ts';
@@ -96,17 +97,17 @@ export function registerCaseHandlers(
       const db = caseDb.ensureDb();
       const update = () => db.updateCase(caseId, { ...patch, actor });
       // The photos of removed vehicles are deleted next, so the commit must survive a power cut.
-      const { droppedVehiclePhotos, vehicles, ...stored } =
+      const { droppedVehiclePhotos, vehicles, hasConflict, ...stored } =
         patch.removedVehicleIds || readRecord(patch.vehicles).remove
           ? db.runDurableTransaction(update)
           : update();
-      const warnings = droppedVehiclePhotos.flatMap(({ entityKey, filePath }) =>
+      const photoWarnings = droppedVehiclePhotos.flatMap(({ entityKey, filePath }) =>
         removeManagedEntityPhoto(context, { caseId, entityType: 'vehicle', entityKey }, filePath),
       );
       return mutationResult({
         updated: [entityRef('case', caseId, { fields: Object.keys(patch) })],
         refreshHints: REFRESH_HINTS.activeCase,
-        warnings,
+        warnings: [...mergeWarnings({ hasConflict }), ...photoWarnings],
         ...stored,
         ...(vehicles && { vehicles: vehicles.map(withoutPhoto) }),
       });

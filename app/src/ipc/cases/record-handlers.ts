@@ -1,6 +1,7 @@
 import type { QelDb } from '../../db/qel-db.ts';
-import type { AddedRecord, DeletedRecord } from '../../shared/cases/case-changes.ts';
-import { entityRef, type MutationResult, mutationResult } from '../../shared/mutation-result.ts';
+import type { AddedRecord, DeletedRecord, UpdatedRecord } from '../../shared/cases/case-changes.ts';
+import { type MergedFields, mergeWarnings } from '../../shared/cases/note-merge.ts';
+import { entityRef, mutationResult } from '../../shared/mutation-result.ts';
 import { readId, readRecord } from '../../shared/values/read.ts';
 import type { Call } from '../access/call.ts';
 import type { CaseDatabase } from '../workspace/case-database.ts';
@@ -28,14 +29,19 @@ export function recordHandlers(
       },
 
     update:
-      (choose: (db: QelDb) => (caseId: number, id: number, patch: unknown, actor: string) => unknown) =>
-      (given: Given, { actor }: Call): MutationResult => {
+      (choose: (db: QelDb) => (caseId: number, id: number, patch: unknown, actor: string) => MergedFields) =>
+      (given: Given, { actor }: Call): UpdatedRecord => {
         const { caseId, id } = idsIn(given);
         const patch = readPatch(given.patch);
         // The audit row keeps the whole patch, and in it who sent it.
-        choose(ensureDb())(caseId, id, { ...patch, actor }, actor);
+        const outcome = choose(ensureDb())(caseId, id, { ...patch, actor }, actor);
         const updated = entityRef(entity, id, { caseId, fields: Object.keys(patch) });
-        return mutationResult({ updated: [updated], refreshHints });
+        return mutationResult({
+          updated: [updated],
+          refreshHints,
+          warnings: mergeWarnings(outcome),
+          merged: outcome.merged,
+        });
       },
 
     delete:

@@ -59,8 +59,7 @@ export function registerReconClipHandlers(
       const current = db.getReconClip(clipId);
       if (!current) throw new Error('Reconstruction clip not found.');
       const patch = normalizeReconClipPlacementPatch(readRecord(payload.patch), current);
-      db.updateReconClip(clipId, patch, actor);
-      return { ok: true };
+      return { ok: true, ...db.updateReconClip(clipId, patch, actor) };
     },
 
     'recon:clipRemove': (payload, { actor }) => {

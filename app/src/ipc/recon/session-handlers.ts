@@ -43,10 +43,10 @@ export function registerReconSessionHandlers(
       return remove({ sessionId, expected: payload.expected }, actor);
     },
 
-    'recon:eventUpdate': ({ eventId, patch }, { actor }) => {
-      ensureDb().updateReconEvent(readId(eventId), patch, actor);
-      return DONE;
-    },
+    'recon:eventUpdate': ({ eventId, patch }, { actor }) => ({
+      ok: true,
+      ...ensureDb().updateReconEvent(readId(eventId), patch, actor),
+    }),
 
     'recon:templateList': ({ category }) => ensureDb().listMappingTemplates(readText(category)),
 

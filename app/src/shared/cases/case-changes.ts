@@ -2,6 +2,7 @@ import type { MutationResult } from '../mutation-result.ts';
 import type { CaseBundleCase, CaseOrganisation, CaseVehicle } from './case-bundle.ts';
 import type { LeftFile } from './left-file.ts';
 import type { ListChange } from './list-change.ts';
+import type { MergedFields } from './note-merge.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from './parties.ts';
 
 /** The payloads and results of case changes. */
@@ -78,6 +79,8 @@ export interface UpdatedCase extends MutationResult {
 export interface AddedRecord extends MutationResult {
   readonly id: number;
 }
+
+export interface UpdatedRecord extends MutationResult, Pick<MergedFields, 'merged'> {}
 
 /** Lists the record in `deleted` and leaves `removed` empty. */
 export interface DeletedRecord extends MutationResult {

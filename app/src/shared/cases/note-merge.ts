@@ -1,4 +1,5 @@
 import { type ComparedLine, isSame, matchLines, sameEnds } from '../match-lines.ts';
+import { type MutationWarning, mutationWarning } from '../mutation-result.ts';
 import { ALLOWED_TAGS } from '../note-sanitiser.ts';
 
 /** For the answers of channels that merge. */
@@ -10,6 +11,19 @@ export interface MergeOutcome {
 export interface MergedText extends MergeOutcome {
   readonly text: string;
 }
+
+/** What became of the fields of a record that two users have changed. */
+export interface MergedFields extends MergeOutcome {
+  /** The stored texts that hold what both have written. */
+  readonly merged: Readonly<Record<string, string>>;
+}
+
+/** Whoever saved second is told this each time. */
+export const BOTH_KEPT =
+  'Another user has changed the same lines as you. Both versions are kept, one below the other. Remove what is not needed.';
+
+export const mergeWarnings = ({ hasConflict }: MergeOutcome): readonly MutationWarning[] =>
+  hasConflict ? [mutationWarning('both_kept', BOTH_KEPT)] : [];
 
 /** Three-way merge of a note, line by line. Where both users changed the same line, both versions are kept. */
 export function reconcileNotes(before: string, theirs: string, mine: string): MergedText {

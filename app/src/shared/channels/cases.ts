@@ -11,6 +11,7 @@ import type {
   PlaceDetails,
   PurgedCase,
   UpdatedCase,
+  UpdatedRecord,
 } from '../cases/case-changes.ts';
 import type { CaseSummary } from '../cases/case-summary.ts';
 import type { PhotoChange, PhotoChangeResult, PhotoReference } from '../cases/entity-photo.ts';
@@ -35,6 +36,7 @@ type UpdatedNotes = MutationResult & MergeOutcome & { readonly merged: Partial<C
 const byActor = (caseId: number, actor?: string) => ({ caseId, actor });
 const answersChange = answers<MutationResult>();
 const answersAdded = answers<AddedRecord>();
+const answersUpdated = answers<UpdatedRecord>();
 
 export const caseChannels = {
   casesList: channel(
@@ -113,7 +115,7 @@ export const caseChannels = {
     'caseAssets:update',
     'investigator',
     (caseId: number, assetId: number, patch: PartyPatch<AssetDetails>) => ({ caseId, assetId, patch }),
-    answersChange,
+    answersUpdated,
   ),
   caseAssetRemove: channel(
     'caseAssets:remove',
@@ -132,7 +134,7 @@ export const caseChannels = {
     'casePeople:update',
     'investigator',
     (caseId: number, personId: number, patch: PartyPatch<PersonDetails>) => ({ caseId, personId, patch }),
-    answersChange,
+    answersUpdated,
   ),
   casePersonRemove: channel(
     'casePeople:remove',
@@ -151,7 +153,7 @@ export const caseChannels = {
     'casePlaces:update',
     'investigator',
     (caseId: number, placeId: number, patch: PartyPatch<PlaceDetails>) => ({ caseId, placeId, patch }),
-    answersChange,
+    answersUpdated,
   ),
   casePlaceRemove: channel(
     'casePlaces:remove',
@@ -170,7 +172,7 @@ export const caseChannels = {
     'caseAlarms:update',
     'investigator',
     (caseId: number, alarmId: number, patch: PartyPatch<AlarmDetails>) => ({ caseId, alarmId, patch }),
-    answersChange,
+    answersUpdated,
   ),
   caseAlarmRemove: channel(
     'caseAlarms:remove',

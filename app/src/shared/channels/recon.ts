@@ -1,3 +1,4 @@
+import type { MergeOutcome } from '../cases/note-merge.ts';
 import type { GeneratedExport } from '../outputs/saved-output.ts';
 import type { PackedReconEvents, ReconEventQuery } from '../recon/event-columns.ts';
 import type {
@@ -46,6 +47,7 @@ const ofSource = (sourceId: number) => ({ sourceId });
 const ofClip = (clipId: number) => ({ clipId });
 const ofMapClip = (mapClipId: number) => ({ mapClipId });
 const done = answers<ReconDone>();
+const doneMerging = answers<ReconDone & MergeOutcome>();
 const removed = answers<ReconRemoved>();
 
 export const reconChannels = {
@@ -118,7 +120,7 @@ export const reconChannels = {
     'recon:eventUpdate',
     'investigator',
     (eventId: number, patch: ReconEventPatch, actor?: string) => ({ eventId, patch, actor }),
-    done,
+    doneMerging,
   ),
 
   reconClipList: channel('recon:clipList', 'viewer', ofSession, answers<readonly ReconClip[]>()),
@@ -133,7 +135,7 @@ export const reconChannels = {
     'recon:clipUpdate',
     'investigator',
     (clipId: number, patch: ReconClipPatch) => ({ clipId, patch }),
-    done,
+    doneMerging,
   ),
   reconClipRemove: channel('recon:clipRemove', 'investigator', ofClip, removed),
   reconClipProbe: channel('recon:clipProbe', 'viewer', ofClip, answers<ReconClipProbeResult>()),

@@ -1,5 +1,4 @@
-import type { AddedRecord, DeletedRecord } from '../cases/case-changes.ts';
-import type { MutationResult } from '../mutation-result.ts';
+import type { AddedRecord, DeletedRecord, UpdatedRecord } from '../cases/case-changes.ts';
 import type {
   AuditTimelineFilter,
   AuditTimelinePage,
@@ -46,7 +45,7 @@ interface FilteredSystemLogQuery extends SystemLogQuery {
 const filteredLogs = (opts: FilteredSystemLogQuery = {}) => ({ opts });
 
 const answersAdded = answers<AddedRecord>();
-const answersChange = answers<MutationResult>();
+const answersUpdated = answers<UpdatedRecord>();
 const answersDeleted = answers<DeletedRecord>();
 const answersLogRows = answers<readonly SystemLogRow[]>();
 const answersLogExport = answers<SystemLogExport>();
@@ -62,7 +61,7 @@ export const workstreamChannels = {
     'tasks:update',
     'officer',
     (caseId: number, taskId: number, patch: TaskPatch) => ({ caseId, taskId, patch }),
-    answersChange,
+    answersUpdated,
   ),
   tasksList: channel('tasks:list', 'viewer', ofCase, answers<readonly TaskRow[]>()),
   tasksOverdue: channel(
@@ -89,7 +88,7 @@ export const workstreamChannels = {
     'findings:update',
     'investigator',
     (caseId: number, findingId: number, patch: FindingPatch) => ({ caseId, findingId, patch }),
-    answersChange,
+    answersUpdated,
   ),
   findingsList: channel('findings:list', 'viewer', ofCase, answers<readonly FindingRow[]>()),
   findingsDelete: channel(
