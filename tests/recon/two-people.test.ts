@@ -116,6 +116,25 @@ test('an open reconstruction hears of what a colleague does', async (t) => {
       [event?.person, event?.device, event?.reviewNote],
       ['Kim', 'Dock', 'On film\nBy the guard'],
     );
+
+    await press(page, '.recon-feed-row + .recon-feed-row button');
+    await page.type('#recon-edit-note', ', twice');
+    await colleague.evaluate(
+      (id) => qelApi.reconEventUpdate(id, { reviewNote: 'On film\nBy the guard, once' }),
+      eventId,
+    );
+    await page.evaluate(() => {
+      // Its user goes elsewhere before it is stored.
+      for (const control of ['#recon-drawer .btn-primary', '#nav-cases'])
+        document.querySelector<HTMLElement>(control)?.click();
+    });
+    await page.waitForSelector('.toast.warning ::-p-text(Both versions are kept)');
+    await press(page, '#nav-recon');
+    assert.equal(await page.$('#recon-edit-note'), null);
+    await press(page, '#recon-tab-playback');
+    await press(page, '.recon-feed-row + .recon-feed-row button');
+    assert.equal(await textIn('note'), 'On film\nBy the guard, once\nBy the guard, twice');
+    await press(page, '[data-qel-action="recon-drawer-close"]');
   });
 
   await t.test('and gives back the correction of an event whose log is removed', async () => {

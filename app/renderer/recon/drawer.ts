@@ -125,6 +125,12 @@ export function closeDrawer(): void {
 /** To be checked after an await, before the drawer is drawn or closed for this content. */
 export const isInDrawer = (content: DrawerContent): boolean => shown === content;
 
+/** To be called once what was typed is stored. Its user may have left the page meanwhile. */
+export function closeStored(content: DrawerContent): void {
+  if (suspended?.content === content) suspended = null;
+  if (isInDrawer(content)) closeDrawer();
+}
+
 /** Asks before what is being typed in the drawer is dropped. */
 export async function mayLeaveDrawer(): Promise<boolean> {
   if (isDrawerTypedIn() && !(await confirmDiscard())) return false;

@@ -11,6 +11,7 @@ import { nameOf } from '../clip-names.ts';
 import { lengthOf } from '../clip-times.ts';
 import {
   closeDrawer,
+  closeStored,
   type DrawerContent,
   drawDrawer,
   isInDrawer,
@@ -116,7 +117,7 @@ async function saveClip(clipId: number, form: ClipForm): Promise<void> {
     form.acceptLabel();
     return;
   }
-  closeClipDrawer(clipId);
+  if (opened?.clipId === clipId) closeStored(opened.content);
   await reloadRecon('clips').catch(() =>
     context.showToast('Clip saved, but the view could not refresh. Reload the view to see it.', 'warning'),
   );

@@ -14,7 +14,7 @@ import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { tellBothKept } from '../../page/tell-merged.ts';
 import { categoryDot, categoryLabel } from '../categories.ts';
-import { closeDrawer, type DrawerContent, isInDrawer, openDrawer, returnToDrawer } from '../drawer.ts';
+import { closeStored, type DrawerContent, openDrawer, returnToDrawer } from '../drawer.ts';
 import { followReconSession, reloadEvent } from '../records.ts';
 import { recon } from '../state.ts';
 import { showStatus } from '../status.ts';
@@ -240,7 +240,7 @@ async function saveEvent(eventId: number, drawn: DrawerContent, patch: ReconEven
     showToast(formatActionError('Saving the correction', error), 'error');
     return codeOf(error) !== 'QEL_CHANGED_MEANWHILE';
   }
-  if (isInDrawer(drawn)) closeDrawer();
+  closeStored(drawn);
   showStatus('Event correction saved.', 'success', 3000);
   try {
     await reloadEvent(eventId);
