@@ -57,6 +57,20 @@ test('the details of people and assets', async (t) => {
     return bundle.case;
   };
 
+  /** A colleague changes the van. */
+  const theirs = (changes: object) =>
+    page.evaluate(
+      async (id, edits) => {
+        const { vehicles: [van] = [] } = (await qelApi.caseGetBundle(id))?.case ?? {};
+        if (!van) throw new Error('No van.');
+        await qelApi.caseUpdate(id, {
+          vehicles: { update: van._qelEntityId, changes: edits, expected: van },
+        });
+      },
+      burglary,
+      changes,
+    );
+
   await t.test('only what was edited changes', async () => {
     await openDetails(page, 'people', 'Nils');
     assert.deepEqual(
@@ -90,18 +104,6 @@ test('the details of people and assets', async (t) => {
 
   await t.test('what another user has written is not replaced unseen', async () => {
     await openDetails(page, 'vehicles', 'Transit');
-    const theirs = (changes: object) =>
-      page.evaluate(
-        async (id, edits) => {
-          const { vehicles: [van] = [] } = (await qelApi.caseGetBundle(id))?.case ?? {};
-          if (!van) throw new Error('No van.');
-          await qelApi.caseUpdate(id, {
-            vehicles: { update: van._qelEntityId, changes: edits, expected: van },
-          });
-        },
-        burglary,
-        changes,
-      );
     await theirs({ notes: 'Theirs', color: 'Red', year: '2018' });
     await fill(page, 'notes', 'Ours');
     await fill(page, 'color', 'Grey');
@@ -146,22 +148,27 @@ test('the details of people and assets', async (t) => {
       >;
       await input?.uploadFile(join(folder, name));
     };
+    const writeNotes = (notes: string) =>
+      page.$eval('#pa-detail-notes', (field, text) => Object.assign(field, { value: text }), notes);
     await openDetails(page, 'vehicles', 'Transit');
     await choose('text.png', Buffer.from('no picture'));
     assert.equal(await takeError(page), 'Photo could not be decoded.');
 
     await choose('really-a-png.jpg', bytesOf(BLUE));
     await page.waitForSelector('.pa-photo img');
-    await fill(page, 'year', '2019');
+    await writeNotes('Theirs\nOurs, twice');
+    await theirs({ notes: 'Theirs\nOurs, sold' });
     await save(page);
+    await page.waitForSelector('.toast.warning ::-p-text(Both versions are kept)');
     assert.match((await takeError(page)) ?? '', /^Saving the reference photo failed/);
     await choose('van.png', bytesOf(BLUE));
     await page.waitForFunction(() => !document.querySelector('[data-qel-action="pa-save-detail"]')?.ariaBusy);
-    await fill(page, 'year', '2020');
+    await writeNotes('Theirs\nOurs, again'); // The colleague's line isn't shown here.
     await save(page);
     await isClosed(page);
     const [van] = (await record()).vehicles;
-    assert.deepEqual([van?.year, van?.hasPhoto, van?.photoOriginalName], ['2020', true, 'van.png']);
+    assert.equal(van?.notes, 'Theirs\nOurs, sold\nOurs, again');
+    assert.deepEqual([van?.hasPhoto, van?.photoOriginalName], [true, 'van.png']);
 
     await openDetails(page, 'vehicles', 'Transit');
     await page.evaluate(

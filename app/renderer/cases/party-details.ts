@@ -193,7 +193,7 @@ async function saveFields(saved: Details): Promise<boolean> {
     return false;
   }
   saved.values = { ...saved.values, ...edits };
-  saved.party = findParty(kind, key) ?? party;
+  saved.party = { ...seen, ...edits }; // What the dialog shows: a colleague's changes are still unseen.
   saved.isRefused = false;
   return true;
 }
