@@ -1,5 +1,5 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
-import { mergeNotes } from '../../src/shared/cases/note-merge.ts';
+import { reconcileNotes } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { createAutosave, onRefusalsChanged } from '../page/autosave.ts';
@@ -52,7 +52,7 @@ const shareNote = (field: Field) =>
       return editor && noteIn(editor);
     },
     merging: {
-      merge: mergeNotes,
+      merge: reconcileNotes,
       adopt(caseId, note) {
         const editor = autosave.draftOf(caseId)?.[field];
         if (editor) showNote(editor, note);

@@ -1,5 +1,5 @@
 import type { EvidenceItem } from '../../src/shared/cases/evidence-item.ts';
-import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
+import { reconcileTexts } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import { formatActionError } from '../page/action-error.ts';
 import { createAutosave, GIVEN_UP, onRefusalsChanged } from '../page/autosave.ts';
@@ -48,7 +48,7 @@ const autosave = createAutosave<NoteDraft>({
 const notes = createSharedText<number>({
   typed: (id) => autosave.draftOf(id)?.note,
   merging: {
-    merge: mergeTexts,
+    merge: reconcileTexts,
     adopt(id, note, isUnsaved) {
       const draft = autosave.draftOf(id);
       if (draft && isUnsaved) autosave.queue(id, { ...draft, note });

@@ -1,5 +1,5 @@
 import type { MapItem, MapItemPatch } from '../../src/shared/cases/map-records.ts';
-import { mergeTexts } from '../../src/shared/cases/note-merge.ts';
+import { reconcileTexts } from '../../src/shared/cases/note-merge.ts';
 import { codeOf } from '../../src/shared/errors.ts';
 import type { MapIconSize } from '../../src/shared/maps/map-items.ts';
 import { createAutosave, GIVEN_UP, onRefusalsChanged } from '../page/autosave.ts';
@@ -53,7 +53,7 @@ const autosave = createAutosave<Draft>({
 const notes = createSharedText<number>({
   typed: (itemId) => autosave.draftOf(itemId)?.details.note,
   merging: {
-    merge: mergeTexts,
+    merge: reconcileTexts,
     adopt(itemId, note, isUnsaved) {
       const draft = autosave.draftOf(itemId);
       if (draft && isUnsaved) autosave.queue(itemId, { ...draft, details: { ...draft.details, note } });

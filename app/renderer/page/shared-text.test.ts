@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { mergeTexts, reconcileTexts } from '../../src/shared/cases/note-merge.ts';
+import { reconcileTexts } from '../../src/shared/cases/note-merge.ts';
 import { createSharedText } from './shared-text.ts';
 
 /** A note that a colleague changes while its user's save is under way. */
@@ -10,7 +10,7 @@ function openNote() {
   const note = createSharedText<number>({
     typed: () => page.typed,
     merging: {
-      merge: mergeTexts,
+      merge: reconcileTexts,
       adopt(_, text) {
         page.typed = text;
       },

@@ -5,8 +5,8 @@ interface Options<Key> {
   readonly typed: (key: Key) => string | undefined;
   /** Without it, the host refuses a text that another user has changed meanwhile. */
   readonly merging?: {
-    /** `mergeTexts`, or `mergeNotes` for a text with markup. */
-    readonly merge: (before: string, theirs: string, mine: string) => string;
+    /** `reconcileTexts`, or `reconcileNotes` for a text with markup. */
+    readonly merge: (before: string, theirs: string, mine: string) => MergedText;
     /** Shows a text that holds another user's words, too. With `isUnsaved`, it also holds some that wait to be saved. */
     readonly adopt: (key: Key, text: string, isUnsaved: boolean) => void;
     readonly tell: (key: Key, hasConflict: boolean) => void;
@@ -50,11 +50,12 @@ export function createSharedText<Key>({ typed, merging }: Options<Key>) {
       if (!merging || stored === text) return stored;
       const now = typed(key);
       // While the workstation is locked, nothing can be merged into what has been typed since: that still follows `text`.
-      if (now !== undefined) {
+      const both = now === undefined ? undefined : merging.merge(text, stored, now);
+      if (both) {
         bases.set(key, stored);
-        merging.adopt(key, merging.merge(text, stored, now), now !== text);
+        merging.adopt(key, both.text, now !== text);
       }
-      merging.tell(key, hasConflict);
+      merging.tell(key, hasConflict || both?.hasConflict === true);
       return stored;
     },
     /** The next `show` begins anew, and a save before it replaces whatever is stored. */

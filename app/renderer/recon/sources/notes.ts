@@ -1,4 +1,4 @@
-import { mergeTexts } from '../../../src/shared/cases/note-merge.ts';
+import { reconcileTexts } from '../../../src/shared/cases/note-merge.ts';
 import { formatActionError } from '../../page/action-error.ts';
 import { createAutosave, GIVEN_UP } from '../../page/autosave.ts';
 import type { PageContext } from '../../page/context.ts';
@@ -27,7 +27,7 @@ const autosave = createAutosave<string>({
 const sharedNotes = createSharedText<number>({
   typed: autosave.draftOf,
   merging: {
-    merge: mergeTexts,
+    merge: reconcileTexts,
     adopt(sessionId, notes, isUnsaved) {
       if (isUnsaved) autosave.queue(sessionId, notes);
       if (box().dataset.sessionId === String(sessionId)) replaceText(box(), notes);

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createRandom } from '../test-random.ts';
-import { mergeNotes, mergeTexts, reconcileTexts } from './note-merge.ts';
+import { reconcileNotes, reconcileTexts } from './note-merge.ts';
 
+const mergeNotes = (...versions: Parameters<typeof reconcileNotes>) => reconcileNotes(...versions).text;
+const mergeTexts = (...versions: Parameters<typeof reconcileTexts>) => reconcileTexts(...versions).text;
 const inLines = (text: string): string => text.replaceAll(' ', '\n');
 
 test('two users’ changes of one note come together, and no text is lost', () => {
@@ -89,6 +91,8 @@ test('it tells whether both have changed the same line', () => {
     ['a b', 'b', 'a2 b', false],
     ['a b', 'c', 'a2 b', false],
     ['a', 'a x', 'a y', false],
+    ['blue', 'red', 'green', true],
+    ['a blue b', 'a red b', 'a red green b', false],
   ];
   for (const [before, theirs, mine, hasConflict] of rows) {
     const merged = reconcileTexts(inLines(before), inLines(theirs), inLines(mine));

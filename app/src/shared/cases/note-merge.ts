@@ -35,11 +35,6 @@ export function reconcileNotes(before: string, theirs: string, mine: string): Me
 export const reconcileTexts = (before: string, theirs: string, mine: string): MergedText =>
   reconcile([before, theirs, mine], splitText, (lines) => lines.map(({ text }) => text).join('\n'));
 
-export const mergeNotes = (before: string, theirs: string, mine: string): string =>
-  reconcileNotes(before, theirs, mine).text;
-export const mergeTexts = (before: string, theirs: string, mine: string): string =>
-  reconcileTexts(before, theirs, mine).text;
-
 /** The members of records that hold plain text of several lines, to which two users may have added. */
 export const MERGED_FIELDS: ReadonlySet<string> = new Set(['notes', 'reviewNote', 'description']);
 
@@ -86,6 +81,8 @@ function mergeLines<Kind extends Line>(
     // What both have added is kept once.
     const [start, end] = sameEnds(added, alsoAdded, isSame);
     lines.push(...added.slice(0, added.length - end), ...alsoAdded.slice(start));
+    const isRewritten = place > 0 && !theirs.lines[place - 1] && !mine.lines[place - 1];
+    hasConflict ||= isRewritten && Math.min(added.length, alsoAdded.length) > start + end;
     const original = before[place];
     if (!original) break;
     const kept = mergeLine(original, theirs.lines[place], mine.lines[place]);
