@@ -146,6 +146,14 @@ test('one reads, selects, types and exports while a colleague works in the same 
       /The case's incident start is now “Feb 01, 2020, 09:15” \(ben, /,
     );
     assert.deepEqual(await shown(), ['2020-03-04', '22:00']);
+
+    await page.click('#case-facts summary');
+    await page.click('#case-incident-start-time', { count: 3 });
+    await page.keyboard.type('22:00'); // Decided again.
+    await page.keyboard.press('Tab');
+    await settled(page);
+    const { incidentStartAt } = (await page.evaluate((id) => qelApi.caseGetBundle(id), burglary))?.case ?? {};
+    assert.equal(incidentStartAt, '2020-03-04T22:00:00');
   });
 
   await t.test(

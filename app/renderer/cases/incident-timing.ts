@@ -13,6 +13,8 @@ let context: Pick<PageContext, 'state'>;
 const drafts = createFieldDrafts();
 /** The stored time that each draft replaces, by case and member. */
 const timesBefore = new Map<string, string>();
+/** Who types a refused time once more insists on it, but the browser sees no change. */
+let isTypedSinceSave = false;
 
 /** When the incident happened and when it was reported. */
 export const qelIncidentTimingUi = Object.freeze({
@@ -22,6 +24,9 @@ export const qelIncidentTimingUi = Object.freeze({
     onListUnsaved(() => drafts.hasAny() && 'incident times');
     onMarkup('data-qel-input', { 'incident-timing': keepDraft });
     onMarkup('data-qel-change', { 'save-incident-timing': saveIncidentTiming });
+    onMarkup('data-qel-blur', {
+      'incident-timing-left': () => isTypedSinceSave && void saveIncidentTiming(),
+    });
   },
 });
 
@@ -44,6 +49,7 @@ function keepDraft(field: HTMLInputElement): void {
   const { id, [member]: stored } = bundle.case;
   if (!(field.id in drafts.typedIn(id))) timesBefore.set(`${id} ${member}`, stored);
   drafts.keep(id, ...both);
+  isTypedSinceSave = true;
 }
 
 function loadIncidentTiming({ case: record }: CaseBundle): void {
@@ -58,6 +64,7 @@ function loadIncidentTiming({ case: record }: CaseBundle): void {
 
 /** Saves the valid times, and names the others. */
 async function saveIncidentTiming(): Promise<void> {
+  isTypedSinceSave = false;
   const { bundle } = context.state;
   if (!bundle) return;
   const { case: record } = bundle;
