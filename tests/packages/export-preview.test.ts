@@ -73,7 +73,7 @@ test('Export Preview', async (t) => {
       '#exp-packages li':
         /^SecondVersion 2 · Folder .*Hash not recordedFolder package.*\|FirstVersion 1 · ZIP/,
       '#exp-report':
-        /CONFIDENTIAL.*Break-in at the Talvik.*Reported by Ingrid.*Pending — Concl.*Total: \$22,050\.50.*Net Loss\$26,129\.50$/,
+        /CONFIDENTIAL.*Break-in at the Talvik.*Reported by Ingrid.*Pending — Concl.*Total: \$22,050\.50.*\$18,400\.00Stolen.*Net Loss\$26,129\.50$/,
       '#exp-workstream .tone-danger':
         /^Request ANPR.* · Assigned to M\. Kessler\|Collect second.*A\. Okafor$/,
       '#exp-files':

@@ -45,11 +45,12 @@ const SECTIONS: readonly PartySection[] = [
     kind: 'orgs',
     title: 'Organisations',
     tone: 'tone-warning',
-    linesOf: ({ name, address, contacts, emails, phone, website }) => [
+    linesOf: ({ name, address, contacts, emails, phone, website, notes }) => [
       readText(name) || '(org)',
       address,
       joinTexts([contacts, emails, phone]),
       website,
+      notes,
     ],
   },
   {
@@ -79,11 +80,13 @@ const SECTIONS: readonly PartySection[] = [
     kind: 'assets',
     title: 'Assets',
     tone: 'tone-info',
-    linesOf: ({ name, assetNumber, type, serial, location, value, condition }) => [
+    linesOf: ({ name, assetNumber, type, serial, location, value, isStolen, condition, notes }) => [
       readText(name) || '(unnamed)',
       joinTexts([labelled('Asset #', assetNumber), type, labelled('S/N', serial), location]),
       readText(value) && `Value: ${formatCurrency(amountOf(value))}`,
+      isStolen ? 'Stolen' : '',
       labelled('Condition', condition),
+      notes,
     ],
   },
 ];
