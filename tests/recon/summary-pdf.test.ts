@@ -100,6 +100,7 @@ test('a long session shows its first records and the file with all events', asyn
   const text = readPdfText(pdf);
   for (const part of [
     /25,284 events in Night_Events\.csv/,
+    /All events are counted, also those that Trim Time hides\./,
     /1 additional category is represented in the companion CSV\./,
     /1 additional record is listed in the package metadata\./,
     /\+30s\s+2 parse warnings/,

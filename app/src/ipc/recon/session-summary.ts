@@ -80,7 +80,7 @@ export function buildReconSessionSummaryHtml(summary: ReconSummary): string {
     body: html`${header}
       ${session.notes && html`${heading('Session Notes')}<div class="recon-notes">${session.notes}</div>`}
       ${buildNotice(summary)}
-      ${heading('Event Integrity')}${buildCounts(events)}
+      ${heading('Event Integrity')}${buildCounts(events)}${noteTrimmed(summary)}
       ${heading('Event Distribution')}${buildCategories(summary)}
       ${buildSources(summary)}
       ${buildClips(summary)}
@@ -112,6 +112,17 @@ const buildCounts = (events: ReconEventSummary): Html =>
       ] as const
     ).map(([label, count]) => ({ label, value: count.toLocaleString('en-US') })),
   );
+
+/** The page counts only the events within the windows. */
+function noteTrimmed({ session, sources, events }: ReconSummary): Html | null {
+  const windows = [
+    session.incidentStart,
+    session.incidentEnd,
+    ...sources.flatMap(({ activeStart, activeEnd }) => [activeStart, activeEnd]),
+  ];
+  if (!events.total || !windows.some(Boolean)) return null;
+  return html`<p class="export-muted">All events are counted, also those that Trim Time hides.</p>`;
+}
 
 function buildCategories({ events: { categories }, eventsCsv }: ReconSummary): Html {
   if (!categories.length) return html`<p class="export-muted">No reconstructed events.</p>`;
