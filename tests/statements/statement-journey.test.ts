@@ -142,4 +142,13 @@ test('a statement is taken, finalized, signed on paper, amended and exported', a
     steps?.reverse().join(' ').toLowerCase(),
     'created finalized exported signed amend finalized exported exported',
   );
+
+  const namesake = await page.evaluate(async (caseId) => {
+    const person = { firstName: 'Tomas', lastName: 'Brandt', role: 'Suspect' };
+    return String((await qelApi.casePersonAdd(caseId, person)).id);
+  }, burglary);
+  await open('Warehouse');
+  await act('create');
+  await page.select('#statement-provider-person', namesake);
+  assert.equal(await text('provider-line'), `BRANDT Tomas (no. ${namesake})`);
 });

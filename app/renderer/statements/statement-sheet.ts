@@ -132,11 +132,16 @@ export function renderProviderPerson(sheet: Sheet, people: readonly CasePerson[]
   picker.value = chosen;
 }
 
-/** Suggests the linked person's name as the provider, unless a name is typed already. */
+/**
+ * Suggests the linked person's name as the provider, unless a name is typed already. The paper shows nothing else of the
+ * link, so the name has the number that tells namesakes apart.
+ */
 export function chooseProviderPerson(sheet: Sheet, people: readonly CasePerson[]): void {
-  const person = people.find(({ id }) => String(id) === partOf(sheet, 'provider-person').value);
+  const place = people.findIndex(({ id }) => String(id) === partOf(sheet, 'provider-person').value);
+  const person = people[place];
   const provider = partOf(sheet, 'provider');
-  if (person && !provider.value.trim()) provider.value = surnameFirst(person);
+  if (!person || provider.value.trim()) return;
+  provider.value = withNumber(surnameFirst(person), numberParties('people', people)[place]);
 }
 
 /** Returns null for an incomplete date and time, and marks the time field accordingly. */
