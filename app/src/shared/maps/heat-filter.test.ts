@@ -79,6 +79,19 @@ test('the heat map counts pins of the chosen types, days and hours', () => {
   }
 });
 
+test('a typed time counts as typed, also in the hour that clocks skip in spring', (t) => {
+  const { TZ } = process.env;
+  t.after(() => {
+    if (TZ === undefined) delete process.env.TZ;
+    else process.env.TZ = TZ;
+  });
+  process.env.TZ = 'Europe/Berlin';
+  const pin = { ...PIN, incidentStartAt: '2026-03-29T02:30:00' };
+  const countBetween = (timeFrom: string, timeTo: string) =>
+    filterGlobalHeatItems([pin], { ...ALL, timeEnabled: true, timeFrom, timeTo }).length;
+  assert.deepEqual([countBetween('02:00', '03:00'), countBetween('03:00', '04:00')], [1, 0]);
+});
+
 test('a pin counts if it was drawn on a map, whatever is known of its map, and whether there is one now', () => {
   const rows: readonly (readonly [
     drawnOnMap: 0 | 1 | null,

@@ -1,6 +1,6 @@
 import type { GlobalHeatMapItem } from '../cases/map-records.ts';
 import { countOf } from '../text.ts';
-import { QelTimeFormat } from '../time-format.ts';
+import { QelTimeFormat, typedTimeOf } from '../time-format.ts';
 import { parseLocalDateValue } from '../values/local-date.ts';
 import { getHeatFilterKey, getMarker, HEAT_FILTER_OPTIONS } from './markers.ts';
 
@@ -46,11 +46,10 @@ const TIMES = [
   'createdAt',
 ] as const;
 
-/** The first time that is given; null if that one can't be read, whatever the others say. */
-export function getGlobalHeatTimestamp(item: Pick<GlobalHeatMapItem, (typeof TIMES)[number]>): Date | null {
+/** The first time that is given, whether or not it can be read. */
+function timeOf(item: Pick<GlobalHeatMapItem, (typeof TIMES)[number]>): string {
   const name = TIMES.find((time) => item[time].trim());
-  const time = new Date(name ? item[name].trim() : Number.NaN);
-  return Number.isNaN(time.getTime()) ? null : time;
+  return name ? item[name].trim() : '';
 }
 
 export function filterGlobalHeatItems<Item extends GlobalHeatMapItem>(
@@ -106,10 +105,11 @@ function timeFilter({ dateFrom, dateTo, timeEnabled, timeFrom, timeTo }: GlobalH
   const [from, to] = [minuteOf(timeFrom), minuteOf(timeTo)];
 
   return (item: GlobalHeatMapItem): boolean => {
-    const time = getGlobalHeatTimestamp(item);
-    if (!time || time.getTime() < first || time.getTime() > last) return false;
+    const text = timeOf(item);
+    const time = Date.parse(text);
+    if (Number.isNaN(time) || time < first || time > last) return false;
     if (!hasWindow) return true;
-    const minute = time.getHours() * 60 + time.getMinutes();
+    const minute = minuteOf(typedTimeOf(text) ?? QelTimeFormat.formatLocalTime(time));
     return from <= to ? minute >= from && minute <= to : minute >= from || minute <= to;
   };
 }
