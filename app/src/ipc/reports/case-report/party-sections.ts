@@ -3,6 +3,7 @@ import { inBrackets, type NamedList, numberParties } from '../../../shared/cases
 import { entityPhotoArtifactId } from '../../../shared/outputs/original-check.ts';
 import { type Content, type Html, html, joinHtml } from '../../../shared/reports/html.ts';
 import { formatCurrency } from '../../../shared/reports/loss-impact-summary.ts';
+import { typedTimeOf } from '../../../shared/time-format.ts';
 import { isRecord, readText } from '../../../shared/values/read.ts';
 import { circle } from '../audit-event-icons.ts';
 import { fmtDateTime, line, listSection, plainText, section, type Tone } from './report-blocks.ts';
@@ -125,8 +126,9 @@ export function buildPartySections(report: Report): Content {
     listSection(title, fieldsOf(kind, parties), (field) => buildCard(report, kind, field), {
       layout: 'parties',
     });
-  // An alarm without a readable time comes last.
-  const timeOf = (eventAt: string) => Date.parse(eventAt) || Number.MAX_SAFE_INTEGER;
+  // An alarm without a readable time comes last. Typed times are compared in UTC, where clocks skip no hour.
+  const timeOf = (eventAt: string) =>
+    Date.parse(typedTimeOf(eventAt) ? `${eventAt}Z` : eventAt) || Number.MAX_SAFE_INTEGER;
   const alarmsInOrder = [...alarms].sort((one, other) => timeOf(one.eventAt) - timeOf(other.eventAt));
   const assetFields = fieldsOf(ASSET, assets);
   const total = assetFields.reduce((sum, field) => sum + assetValue(field), 0);

@@ -113,6 +113,18 @@ test('parties and the workstream are ordered, totalled and marked', (t) => {
   assertInOrder(printed, ['OK shut - assigned to Ana', 'Done ! late', 'Due Jan 02, 2020', 'o today']);
 });
 
+test('devices stand in the order of their typed times, also in the hour that clocks skip in spring', (t) => {
+  const { TZ } = process.env;
+  t.after(() => {
+    if (TZ === undefined) delete process.env.TZ;
+    else process.env.TZ = TZ;
+  });
+  process.env.TZ = 'Europe/Berlin';
+  const { text, insert } = openCase(t);
+  for (const time of ['03:10', '02:31']) insert('case_alarms', { event_at: `2026-03-29T${time}` });
+  assertInOrder(text(), ['Mar 29, 2026, 02:31', 'Mar 29, 2026, 03:10']);
+});
+
 test("a package's report counts the audit records and points to the timeline", (t) => {
   const { text, db } = openCase(t);
   for (const category of ['Case', 'Case', 'Trace'] as const)
