@@ -20,6 +20,7 @@ test('the Evidence Library', async (t) => {
       event_at: '2020-09-23T23:30:00Z',
       flags_json: '["Privileged","Sensitive"]',
       note: 'Paid twice',
+      last_verify_result: 'mismatch',
     },
   ]);
 
@@ -56,6 +57,7 @@ test('the Evidence Library', async (t) => {
     await press('#lib-next');
     assert.deepEqual([await status(), await names()], ['Page 2 · 252 matching', ['invoice.pdf', 'Ledger']]);
     assert.equal(await page.$('[title="File not found on disk"]'), null);
+    assert.equal((await page.$$('#lib-tbody [title^="Hash mismatch detected"]')).length, 1);
     await press('#lib-tbody .checkbox');
     assert.equal(await text('#lib-selected'), '251 selected');
   });

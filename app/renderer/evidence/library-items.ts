@@ -6,6 +6,7 @@ import { fmtBytes } from '../../src/shared/text.ts';
 import { icon, make } from '../page/elements.ts';
 import { gateOf } from '../page/role-gates.ts';
 import { exceptionMark, flagChips } from './badges.ts';
+import { integrityMarkOf } from './evidence-marks.ts';
 import { libraryIconOf, libraryItemDate } from './file-display.ts';
 
 const opensDetail = ({ id }: LocatedLibraryItem) => ({
@@ -20,8 +21,12 @@ const mark = (name: string, look: string, title: string): HTMLElement =>
 
 const isFileMissing = (item: LocatedLibraryItem): boolean => isFileBackedEvidence(item) && !item.fileExists;
 
-const missingMark = (): HTMLElement =>
-  mark('triangle-exclamation', 'tone-danger tone-text', 'File not found on disk');
+/** Beside the name: the file is not there, or was not as recorded at its last check. */
+function failureMark(item: LocatedLibraryItem): HTMLElement | '' {
+  const { state, title } = integrityMarkOf({ ...item, sha256Hash: null }, false);
+  const failure = isFileMissing(item) ? 'File not found on disk' : state === 'mismatch' && title;
+  return failure ? mark('triangle-exclamation', 'tone-danger tone-text', failure) : '';
+}
 
 interface RowState {
   readonly isSelected: boolean;
@@ -50,7 +55,7 @@ export function libraryRow(item: LocatedLibraryItem, { isSelected, beginsCase }:
     make(
       'td',
       { class: 'list-row-title', title: name, dir: 'auto' },
-      isMissing ? missingMark() : '',
+      failureMark(item),
       exceptionMark(item.exceptionReason),
       name,
     ),
@@ -117,7 +122,7 @@ export function libraryCard(item: LocatedLibraryItem): HTMLElement {
       make(
         'span',
         { class: 'list-row-title', title: name },
-        isFileMissing(item) ? missingMark() : '',
+        failureMark(item),
         exceptionMark(item.exceptionReason),
         name,
       ),

@@ -164,5 +164,7 @@ const libraryItem = (row: LibraryRow): EvidenceLibraryItem => ({
   note: row.note ?? '',
   createdAt: row.created_at,
   itemType: row.item_type || 'file',
+  verifiedAt: row.verified_at,
+  lastVerifyResult: row.last_verify_result,
   exceptionReason: row.exceptionReason,
 });

@@ -46,6 +46,8 @@ export interface EvidenceLibraryItem
     | 'note'
     | 'createdAt'
     | 'itemType'
+    | 'verifiedAt'
+    | 'lastVerifyResult'
   > {
   readonly caseId: number;
   readonly caseNo: string | null;
