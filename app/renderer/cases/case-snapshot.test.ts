@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { formatInvestigatorDisplay } from './case-snapshot.ts';
+import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { collectCaseSnapshot, formatInvestigatorDisplay } from './case-snapshot.ts';
 
 test('an investigator is named surname first', () => {
   const settings = {
@@ -22,4 +23,26 @@ test('an investigator is named surname first', () => {
   ] as const) {
     assert.equal(formatInvestigatorDisplay(name, settings), shown);
   }
+});
+
+test('a snapshot tells namesakes apart', () => {
+  const person = (id: number, firstName: string) => ({ id, firstName, lastName: 'Male', role: 'Suspect' });
+  const record = {
+    refs: { police: '', legal: '', complaint: '', other: '' },
+    locationCode: '',
+    investigator: '',
+    secondaryInvestigator: '',
+    finalReviewer: '',
+    places: [],
+    people: [person(1, 'Unknown'), person(2, 'Unknown'), person(3, 'Known')],
+    orgs: [{ name: 'Harbour Bank', _qelEntityId: '7' }],
+  };
+  const { people, organizations } = collectCaseSnapshot({ case: record } as unknown as CaseBundle, {});
+  assert.deepEqual(
+    [people, organizations],
+    [
+      ['MALE Unknown (no. 1) - Suspect', 'MALE Unknown (no. 2) - Suspect', 'MALE Known - Suspect'],
+      ['Harbour Bank'],
+    ],
+  );
 });

@@ -1,4 +1,5 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
+import { numberParties, withNumber } from '../../src/shared/cases/namesakes.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { readList, readRecord, readText } from '../../src/shared/values/read.ts';
 
@@ -12,9 +13,11 @@ const shownTime = (time: string): string => time && QelTimeFormat.formatLocalDat
 export const surnameFirst = ({ firstName, lastName }: { firstName?: unknown; lastName?: unknown }): string =>
   filled([readText(lastName).toUpperCase(), firstName]).join(' ');
 
-/** "STONE Ada - Witness". */
-export const formatPersonDisplay = (person: { firstName?: unknown; lastName?: unknown; role?: unknown }) =>
-  filled([surnameFirst(person), person.role]).join(' - ');
+/** "STONE Ada - Witness", or with the number that tells namesakes apart: "STONE Ada (no. 3) - Witness". */
+export const formatPersonDisplay = (
+  person: { firstName?: unknown; lastName?: unknown; role?: unknown },
+  number = '',
+) => filled([withNumber(surnameFirst(person), number), person.role]).join(' - ');
 
 /** Puts the surname first: from the roster if it knows the name, else as the name's spelling suggests. */
 export function formatInvestigatorDisplay(displayName: string, settings: Members): string {
@@ -48,6 +51,10 @@ function findInRoster(name: string, settings: Members): Members | undefined {
 export function collectCaseSnapshot({ case: record }: CaseBundle, settings: Members) {
   const { police, legal, complaint, other } = record.refs;
   const investigators = [record.investigator, record.secondaryInvestigator, record.finalReviewer];
+  const [peopleNumbers, orgNumbers] = [
+    numberParties('people', record.people),
+    numberParties('orgs', record.orgs),
+  ];
   return Object.freeze({
     snapshotLabel: 'Snapshot from current case record at insertion time.',
     caseSummary: filled([record.caseNo, record.title, record.type]).join(' - '),
@@ -64,8 +71,10 @@ export function collectCaseSnapshot({ case: record }: CaseBundle, settings: Memb
     references: Object.entries({ Police: police, Legal: legal, Complaint: complaint, Other: other })
       .filter(([, reference]) => reference.trim())
       .map(([label, reference]) => `${label}: ${reference.trim()}`),
-    people: filled(record.people.map(formatPersonDisplay)),
-    organizations: filled(record.orgs.map(({ name }) => name)),
+    people: filled(record.people.map((person, place) => formatPersonDisplay(person, peopleNumbers[place]))),
+    organizations: filled(
+      record.orgs.map(({ name }, place) => withNumber(readText(name), orgNumbers[place])),
+    ),
   });
 }
 
