@@ -17,6 +17,8 @@ test('a label is broken at a separator into two lines that keep its end', () => 
       '…door panel 0042.jpg',
     ],
     [`${'abcdefghijklmnopqrstuvwxyz'.repeat(2)}0123`, 'abcdefghijklmnopqrstuv', '…jklmnopqrstuvwxyz0123'],
+    ['Security company (no. 29414)', 'Security company', '(no. 29414)'],
+    ['Harbour Freight Company Ltd (no. 29414)', 'Harbour Freight', '…Ltd (no. 29414)'],
     // No line begins or ends within a character of two code units.
     [`A${'😀'.repeat(12)}`, `A${'😀'.repeat(10)}`, '😀😀'],
     [`${'😀'.repeat(40)}`, '😀'.repeat(11), `…${'😀'.repeat(10)}`],
@@ -24,6 +26,8 @@ test('a label is broken at a separator into two lines that keep its end', () => 
     assert.deepEqual(wrapCaption(label), lines);
   }
   assert.deepEqual(wrapCaption('Loading_bay_camera_3_night.mp4', 14), ['Loading_bay_', '…3_night.mp4']);
+  assert.deepEqual(wrapCaption('Van (no. 29414)', 14), ['Van', '(no. 29414)']);
+  assert.deepEqual(wrapCaption('Security company (no. 29414)', 14), ['Security', '…(no. 29414)']);
 });
 
 test('a caption stands above its node when edges lead only downwards', () => {

@@ -1,4 +1,5 @@
 /** Captions of the graph, cut and placed alike on the page and in the PDF. Lengths count UTF-16 code units. */
+import { withoutNumber } from '../cases/namesakes.ts';
 import type { Point } from './geometry.ts';
 
 /** The room that a printed node needs for its circle and two lines of caption, with its point at the centre. */
@@ -12,10 +13,16 @@ const SEPARATOR = /[\s_\-./]/;
 export const cutText = (text: string, length: number): string =>
   text.slice(0, length).replace(/[\ud800-\udbff]$/, '');
 
-/** Breaks a label into at most two lines. Of a long one, the second line shows the end, which tells files apart. */
+/**
+ * Breaks a label into at most two lines. Of a long one, the second line shows the end, which tells files apart. The number
+ * of a namesake, as in "Unknown Male (no. 16)", stays whole.
+ */
 export function wrapCaption(label: string, longest = LINE): readonly string[] {
   const text = label.trim();
   if (text.length <= longest) return [text];
+  const name = withoutNumber(text);
+  const isNumbered = name !== text;
+  if (isNumbered && name.length <= longest) return [name, text.slice(name.length).trim()];
 
   const breakAfter = (start: string) => [start.trimEnd(), text.slice(start.length).trim()] as const;
   const fullLine = cutText(text, longest);
@@ -24,7 +31,7 @@ export function wrapCaption(label: string, longest = LINE): readonly string[] {
   const lines = breakAfter(upToSeparator.exec(text)?.[0] ?? fullLine);
   const [first, rest] = lines;
   if (rest.length <= longest) return lines;
-  if (text.length <= 2 * longest) return breakAfter(fullLine);
+  if (text.length <= 2 * longest && !isNumbered) return breakAfter(fullLine);
 
   const end = rest.slice(1 - longest).replace(/^[\udc00-\udfff]/, '');
   const separator = end.search(SEPARATOR);
