@@ -151,6 +151,17 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     await press('[data-qel-action="graph-reset-layout"]');
   });
 
+  await t.test('asking for the other end of a link moves nobody from under the pointer', async () => {
+    await click(PERSON, { button: 'right' });
+    const before = await placeOf(OTHER);
+    await press('[data-qel-action="graph-menu-link"]');
+    assert.match(String(await textOf('#graph-status')), /^Click another node/);
+    assert.deepEqual(await placeOf(OTHER), before);
+    await page.keyboard.press('Escape');
+    await rest();
+    assert.deepEqual(await placeOf(OTHER), before);
+  });
+
   await t.test('the page tells how much is hidden, and shows it again', async () => {
     const countHidden = () =>
       page.evaluate(() => graphTools.graph.network.nodes.filter(({ isHidden }) => isHidden).length);

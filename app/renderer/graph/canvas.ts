@@ -32,6 +32,7 @@ let drawnView: Viewport | null = null;
 let picture: MovedPicture | null = null;
 let march = 0;
 let widthBefore = 0;
+let topBefore = 0;
 let windowBefore = '';
 
 export function openCanvas(): void {
@@ -103,21 +104,25 @@ export function fittedView(): Viewport {
 
 /**
  * The canvas has another size. When the inspector opens, it takes its place from the right, and the node that the user
- * has just pressed stays under the pointer.
+ * has just pressed stays under the pointer. So do all nodes when a line of text appears above the canvas, which asks for
+ * the other end of a link.
  */
 function keepInView(): void {
   const selected = selectedNode();
+  const { top } = el('graph-canvas').getBoundingClientRect();
   const windowSize = `${innerWidth} ${innerHeight}`;
   const isSameWindow = windowSize === windowBefore;
-  windowBefore = windowSize;
   if (motion.isFitting && !(selected && isSameWindow)) jumpTo(fittedView());
-  else if (selected) {
+  else {
     const { view } = motion;
-    const { x } = toScreen(view, selected);
+    const x = selected ? toScreen(view, selected).x : 0;
     const isCovered = x > scene.width && x < widthBefore;
-    if (isCovered) jumpTo({ ...view, x: view.x - (x + ROOM_FOR_CAPTION - scene.width) });
+    const across = isCovered ? scene.width - ROOM_FOR_CAPTION - x : 0;
+    const isResting = view === motion.target;
+    const down = isSameWindow && isResting ? topBefore - top : 0;
+    if (across || down) jumpTo({ ...view, x: view.x + across, y: view.y + down });
   }
-  widthBefore = scene.width;
+  [widthBefore, topBefore, windowBefore] = [scene.width, top, windowSize];
 }
 
 function drawFrame(painter: CanvasRenderingContext2D): boolean {
