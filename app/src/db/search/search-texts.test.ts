@@ -261,6 +261,7 @@ test('namesakes of a case are found by their name, and told apart by their numbe
       [1, '1'],
     ],
   );
+  assert.equal(search('Unknown Male (no. 3)').people.length, 3, 'as papers name him');
 });
 
 test('a section returns its newest hundred and counts all; a note is quoted around the hit', () => {

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
+import { withoutNumber } from '../../shared/cases/namesakes.ts';
 import {
   type GlobalSearchResult,
   SEARCH_SECTION_LIMIT,
@@ -64,7 +65,7 @@ export function createSearchTexts(): SearchTexts {
     draftVersions = versions;
   }
 
-  return {
+  const searchTexts: SearchTexts = {
     update: (db, throwIfClosing) =>
       db.transaction(() => readChanges(db, prepareSearchSections(db), throwIfClosing))(),
 
@@ -84,12 +85,16 @@ export function createSearchTexts(): SearchTexts {
           Object.keys(sections).map((section, place) => [section, found[place]?.length ?? 0]),
         );
         const total = found.reduce((sum, ids) => sum + ids.length, 0);
+        // Papers say "Unknown Male (no. 16)", but the number is not part of the name.
+        const name = withoutNumber(query.trim());
+        if (!total && name !== query.trim()) return searchTexts.search(db, name, throwIfClosing);
         return answer(sections, (reader, place) => reader.readHits(newest(found[place] ?? []), pattern), {
           ...counts,
           total,
         });
       })(),
   };
+  return searchTexts;
 }
 
 const answer = (
