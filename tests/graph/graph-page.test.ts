@@ -162,6 +162,22 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     assert.deepEqual(await placeOf(OTHER), before);
   });
 
+  await t.test("a colleague's records move the view only while nothing is selected", async () => {
+    const scaleWith = async (records: number) => {
+      answerCase = (caseId) => sampleNetwork(records, caseId);
+      await page.evaluate(() => graphTools.loadNetwork({ keepsPlaces: true, isQuiet: true }));
+      await rest();
+      return page.evaluate(() => graphTools.motion.view.scale);
+    };
+    await click(PERSON);
+    const before = await scaleWith(30);
+    assert.equal(await scaleWith(70), before);
+    await page.keyboard.press('Escape');
+    assert.ok((await scaleWith(110)) < before);
+    answerCase = (caseId) => sampleNetwork(30, caseId);
+    await press('[data-qel-action="graph-reset-layout"]');
+  });
+
   await t.test('the page tells how much is hidden, and shows it again', async () => {
     const countHidden = () =>
       page.evaluate(() => graphTools.graph.network.nodes.filter(({ isHidden }) => isHidden).length);

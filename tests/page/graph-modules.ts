@@ -1,4 +1,5 @@
 import '../../app/renderer/main.ts';
+import { loadNetwork } from '../../app/renderer/graph/loading.ts';
 import { motion } from '../../app/renderer/graph/motion.ts';
 import { graph } from '../../app/renderer/graph/state.ts';
 import { toScreen } from '../../app/renderer/graph/viewport.ts';
@@ -17,6 +18,6 @@ const placesOfNodes = () => {
   );
 };
 
-const graphTools = { graph, motion, placesOfNodes, setActiveCase, perform, forgetSession };
+const graphTools = { graph, motion, loadNetwork, placesOfNodes, setActiveCase, perform, forgetSession };
 export type GraphTools = typeof graphTools;
 Object.assign(globalThis, { graphTools });

@@ -133,8 +133,8 @@ function updateTo(network: Network, { anchorId = '', isQuiet = false }: Load): v
   placeNewcomers(network, nodeById(anchorId) ?? WORLD_CENTRE, isShown);
   clearNewLinks(network, old);
   startGrowth(newcomers);
-  // A colleague's change moves no view that the user has chosen.
-  if (!isQuiet || motion.isFitting) showNewcomers(newcomers);
+  // A colleague's change moves no view that the user has chosen, and no record that they have just pressed.
+  if (!isQuiet || (motion.isFitting && !graph.selectedId)) showNewcomers(newcomers);
   showLoaded();
 }
 
