@@ -162,13 +162,21 @@ function detourOf(curve: EdgeRoute): number {
 const stepsOf = ({ source, target }: EdgeRoute): number =>
   Math.min(128, Math.max(32, Math.ceil(Math.hypot(target.x - source.x, target.y - source.y) / 20)));
 
-/** What the curve costs where it crosses other nodes and links. Stops at the limit, with which it is worse already. */
+/**
+ * What the curve costs where it crosses other nodes and links, or comes back to an end that it has left: its arrow would
+ * point away from there. Stops at the limit, with which it is worse already.
+ */
 function costOfCrossing(curve: EdgeRoute, { grid, links }: Obstacles, limit: number): number {
   const isEnd = (node: PlacedNode) => node === curve.source || node === curve.target;
   const steps = stepsOf(curve);
   let cost = 0;
+  let [hasLeft, hasArrived] = [false, false];
   for (let step = 0; step <= steps && cost < limit; step++) {
     const point = pointOnRoute(curve, step / steps);
+    const isAt = ({ x, y }: Point) => Math.hypot(x - point.x, y - point.y) < CIRCLE_REACH;
+    if ((hasLeft && isAt(curve.source)) || (hasArrived && !isAt(curve.target))) cost += ON_CIRCLE;
+    hasLeft ||= !isAt(curve.source);
+    hasArrived ||= isAt(curve.target);
     cost += costAt(point, grid, isEnd);
     if (links && !links.isFree(discBox(point, 0))) cost += ON_LINK;
   }

@@ -176,3 +176,26 @@ test('added links cross steeply, or the eye would go on along the wrong one', ()
   };
   assert.ok(countNear('manual') < countNear('case-file') / 2);
 });
+
+test('a link never runs on under its target, where its arrow would point away', () => {
+  const places = [
+    [0, 0],
+    [600, 100],
+    [500, -50],
+    [242, 0],
+    [150, 300],
+    [200, -150],
+    [692, -100],
+  ].map(([x, y], index) => ({ id: `file_${index + 1}`, x, y }));
+  const layout = layoutGraph(caseAnd(7), [{ id: 'case_1', x: 0, y: 3000 }, ...places]);
+  const links = ['1 7', '5 7', '7 4', '3 1'].map((pair) => {
+    const [source = '', target = ''] = pair.split(' ').map((number) => `file_${number}`);
+    return { source, target, type: 'manual' as const };
+  });
+  for (const route of routeGraphEdges(links, layout, () => {}).routes) {
+    const { x, y } = route.target;
+    const along = Array.from({ length: 201 }, (_, step) => pointOnRoute(route, step / 200));
+    const isUnder = along.map((point) => Math.hypot(point.x - x, point.y - y) < 25);
+    assert.equal(isUnder.indexOf(true), isUnder.lastIndexOf(false) + 1);
+  }
+});
