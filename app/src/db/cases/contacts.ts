@@ -54,13 +54,16 @@ const trimNumber = (text: string): string => /[+(]*\d.*\d/s.exec(text)?.[0] ?? t
 function joinShort(parts: readonly string[]): string[] {
   // Behind an area code, a slash leads to the rest of the number, which begins with neither 0 nor +.
   const hasAreaCode = /^\D*(?:\+|0)/.test(parts.join(''));
+  const isRest = (part: string) => hasAreaCode && /^\/[\s(]*[1-9]/.test(part);
   const numbers = [''];
   for (const part of parts) {
-    const joined = `${numbers.at(-1)}${part}`;
-    const areWhole = [numbers.at(-1) ?? '', part].every((one) => digitsOf(one).length >= SHORTEST);
-    const isRest = hasAreaCode && /^\/[\s(]*[1-9]/.test(part);
+    const last = numbers.at(-1) ?? '';
+    const joined = `${last}${part}`;
+    const areWhole = [last, part].every((one) => digitsOf(one).length >= SHORTEST);
     const isTooLong = part.startsWith('/') && digitsOf(joined).length > LONGEST;
-    if (isTooLong || (areWhole && !isRest)) numbers.push(part);
+    // As in "01234 567890/567891/567892".
+    const areOfSameArea = isRest(last) && isRest(part);
+    if (isTooLong || areOfSameArea || (areWhole && !isRest(part))) numbers.push(part);
     else numbers[numbers.length - 1] = joined;
   }
   return numbers;
