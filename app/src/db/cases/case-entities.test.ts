@@ -57,6 +57,14 @@ test('the audit log tells which of several namesakes has changed, and who that i
   ]);
 });
 
+test('an asset whose name is emptied is named by it once more, and not numbered with others that have none', () => {
+  const { parties, audit } = openParties();
+  parties.addCaseAsset(1, { serial: 'S1' }, 'Ana');
+  parties.addCaseAsset(1, { name: 'Laptop' }, 'Ana');
+  parties.updateCaseAsset(1, 2, { name: '' }, 'Ana');
+  assert.equal(audit().at(-1), 'Asset updated: Laptop');
+});
+
 test('the loss record follows the values of the assets', () => {
   const { db, parties, loss } = openParties();
   db.exec(`UPDATE cases SET loss_impact_json = '{"damage":5,"assetCalc":99}' WHERE id = 1`);

@@ -124,10 +124,12 @@ export function createPartyOperations<Row, Values extends object>(
         const values = toValues({ ...before, ...patch });
         const formerName = nameApart(caseId, id, nameOfRecord(before));
         statements.update.run({ ...values, id, case_id: caseId, updated_at: now });
-        const name = withFormerName(
-          nameApart(caseId, id, nameOfUpdated(values, toValues(before))),
-          formerName,
-        );
+        const newName = nameOfUpdated(values, toValues(before));
+        // One that is named as before keeps its number, too: its name may have been emptied.
+        const name =
+          newName === nameOfRecord(before)
+            ? formerName
+            : withFormerName(nameApart(caseId, id, newName), formerName);
         afterChange?.(caseId);
         const after = { ...toRecord(statements.get.get(id, caseId) as Row) };
         return {
