@@ -225,6 +225,11 @@ test("a row's metadata is summarised in some redacted lines", () => {
     [{ clipId: 7, clipStartAt: { before: 1, after: 2 } }, 'clip start at changed from 1 to 2'],
     [{ personId: 7 }, 'person id: 7'],
     [{ itemId: 7, patch: { lat: 49.28, lng: -123.1, label: 'Van' } }, 'position · label: Van'],
+    [{ itemId: 7, patch: { lat: 49.28, lng: -123.1, drawnOnMap: false } }, 'position · drawn on map: No'],
+    [
+      { itemId: 7, patch: { lat: 49.28, lng: -123.1, lat2: 49.3, lng2: -123, drawnOnMap: true } },
+      'position: 49.28000, -123.10000 – 49.30000, -123.00000 · drawn on map: Yes',
+    ],
     [
       { context: 'Van', body: 'It lies in C:\\Evidence\\van.jpg.' },
       'context: Van · body: It lies in C:\\Evidence\\van.jpg.',

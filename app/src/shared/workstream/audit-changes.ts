@@ -1,5 +1,6 @@
 /** What an audit row's metadata says, in the same words on the page and on papers. */
 import { nameOfEmbedded } from '../cases/parties.ts';
+import { formatMapPoint } from '../maps/item-texts.ts';
 import { excerptAt, excerptsOfChange, fmtBytes, takeFitting } from '../text.ts';
 import { normalizeSha256 } from '../values/hash.ts';
 import { isRecord, readList, readRecord, readText } from '../values/read.ts';
@@ -58,8 +59,7 @@ export function describeAuditFields({ patch, values, was, cleared, ...meta }: Fi
   const keys = Object.keys(members).filter((key) => !emptied.includes(key));
   const isId = (key: string) => /(?:^|_)ids?$|Ids?$/.test(key);
   const word = (key: string, longest: number): string => {
-    // On a map without ground, coordinates mean nothing.
-    if (/^(?:lat|lng)2?$/.test(key)) return key === 'lat' ? 'position' : '';
+    if (/^(?:lat|lng)2?$/.test(key)) return key === 'lat' ? describePosition(members) : '';
     if (UNTOLD_KEY.test(key)) return '';
     if (key in former) return describeValue(wordsOf(key), former[key], members[key], longest);
     return describeField(wordsOf(key), members[key], longest);
@@ -75,6 +75,14 @@ export function describeAuditFields({ patch, values, was, cleared, ...meta }: Fi
     return facts.length ? facts : keys.map((key) => word(key, longest));
   });
   return [...shown, more > 0 && `and ${more} more`].filter(Boolean).join(' · ');
+}
+
+/** Of a map item. On a map without ground, coordinates mean nothing, and older rows don't say whether there was any. */
+function describePosition({ lat, lng, lat2, lng2, drawnOnMap }: Fields): string {
+  const wordPoint = (north: unknown, east: unknown) =>
+    typeof north === 'number' && typeof east === 'number' ? formatMapPoint({ lat: north, lng: east }) : '';
+  const points = drawnOnMap === true ? [wordPoint(lat, lng), wordPoint(lat2, lng2)].filter(Boolean) : [];
+  return ['position', points.join(' – ')].filter(Boolean).join(': ');
 }
 
 /** A value in one line, or '' for what nobody could read. */
