@@ -222,6 +222,15 @@ test("a row's metadata is summarised in some redacted lines", () => {
       },
       'role changed from Witness to Suspect · phone cleared (was 555-0147)',
     ],
+    [
+      {
+        changes: [
+          { label: 'Start', before: '2026-12-12T20:13:14.000Z', after: '2026-12-12T20:13:50.000Z' },
+          { label: 'End', before: '2026-12-12T20:14:00.000Z', after: '2026-12-12T20:15:00.000Z' },
+        ],
+      },
+      'Start changed from Dec 12, 2026, 20:13:14 UTC to Dec 12, 2026, 20:13:50 UTC. End changed from Dec 12, 2026, 20:14 UTC to Dec 12, 2026, 20:15 UTC.',
+    ],
     [{ clipId: 7, clipStartAt: { before: 1, after: 2 } }, 'clip start at changed from 1 to 2'],
     [{ personId: 7 }, 'person id: 7'],
     [{ itemId: 7, patch: { lat: 49.28, lng: -123.1, label: 'Van' } }, 'position · label: Van'],

@@ -130,9 +130,16 @@ export function readAuditMetadata({
 
 const STORED_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:\d\d)?$/;
 
-/** A changed value for people: the log keeps times as they are stored, and people know them as the case shows them. */
+const FULL_MINUTE = /T\d\d:\d\d(?::00(?:\.0+)?)?(?:Z|[+-]|$)/;
+
+/**
+ * A changed value for people: the log keeps times as they are stored, and people know them as the case shows them. The
+ * start of a recording is often put right by seconds.
+ */
 export const wordAuditValue = (text: string): string =>
-  STORED_TIME.test(text) ? QelTimeFormat.formatLocalDateTimeWithOffset(text) : text;
+  STORED_TIME.test(text)
+    ? QelTimeFormat.formatLocalDateTimeWithOffset(text, { includeSeconds: !FULL_MINUTE.test(text) })
+    : text;
 
 /** Whether a changed value is a list or a record, also as JSON text. Nobody can read it; the row's message names it. */
 export function isStructuredAuditValue(value: unknown): boolean {
