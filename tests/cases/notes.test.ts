@@ -274,22 +274,37 @@ test('a note is formatted as its user wants, and each step can be undone', async
 
   await t.test('and takes the place of the whole note, whatever that began with', async () => {
     const before = '<p>Bay 3</p><p>x</p>';
-    const paste = async (html: string) => {
-      await page.evaluate((text) => {
-        const copied = { 'text/html': new Blob([text], { type: 'text/html' }) };
-        return navigator.clipboard.write([new ClipboardItem(copied)]);
-      }, html);
+    const paste = async (copied: string, { type = 'text/html', isDeletedFirst = false } = {}) => {
+      await page.evaluate(
+        (text, kind) =>
+          navigator.clipboard.write([new ClipboardItem({ [kind]: new Blob([text], { type: kind }) })]),
+        copied,
+        type,
+      );
       await press(page, 'Control', 'a');
+      if (isDeletedFirst) await page.keyboard.press('Backspace');
       await press(page, 'Control', 'v');
     };
-    for (const note of ['<h2>Bay 3</h2><div>Speed</div>', '<ul><li>Bay 3</li><li>Speed</li></ul><p>x</p>']) {
+    const heading = '<h2>Bay 3</h2>';
+    for (const note of [
+      heading,
+      `${heading}<div>Speed</div>`,
+      '<ul><li>Bay 3</li><li>Speed</li></ul><p>x</p>',
+    ]) {
       await paste(note);
       await reads(note);
       await paste('<p>Gate</p><p>Noon</p>');
       await reads('<p>Gate</p><p>Noon</p>');
       await press(page, 'Control', 'z');
       await reads(note);
+      await paste('Gate  <3\nNoon\n', { type: 'text/plain' });
+      await reads('<div>Gate&nbsp; &lt;3</div><div>Noon</div>');
+      await press(page, 'Control', 'z');
+      await reads(note);
     }
+    await paste(heading);
+    await paste('<p>Gate</p><p>Noon</p>', { isDeletedFirst: true });
+    await reads('<div><p>Gate</p><p>Noon</p></div>');
     await paste(before);
     await reads(before);
   });

@@ -1,3 +1,4 @@
+import { escapeHtml } from '../../src/shared/text.ts';
 import { BLOCKS, parseHtml } from './note-html.ts';
 
 /** What each editor showed between the two steps of `insertNote`. */
@@ -8,11 +9,32 @@ const halfWay = new WeakMap<HTMLElement, string>();
  * first: the browser would put all that comes into it.
  */
 export function insertNote(editor: HTMLElement, note: string): void {
-  if (isAllSelected(editor) && (editor.childElementCount > 1 || parseHtml(note).querySelector(BLOCKS))) {
+  const content = parseHtml(note);
+  const blocks = content.querySelectorAll(BLOCKS).length;
+  if (isAllSelected(editor) ? editor.childElementCount > 1 || blocks : blocks > 1 && isEmptyHeading(editor)) {
     freeFirstLine(editor);
   }
-  document.execCommand('insertHTML', false, note);
+  // The browser takes each block out of an empty paragraph by itself, which freezes the page for a long report.
+  const isLong = content.childElementCount > 50;
+  document.execCommand('insertHTML', false, isLong ? `<div>${note}</div>` : note);
 }
+
+/** The same for lines of plain text. Returns false, and does nothing, where the browser inserts them well by itself. */
+export function insertLines(editor: HTMLElement, text: string): boolean {
+  const lines = text.trimEnd().split(/\r?\n/);
+  if (lines.length < 2 || !firstBlockOf(editor) || !(isAllSelected(editor) || isEmptyHeading(editor))) {
+    return false;
+  }
+  const blocks = lines.map(
+    (line) => `<div>${escapeHtml(line).replace(/^ | (?= )/g, '&nbsp;') || '<br>'}</div>`,
+  );
+  insertNote(editor, blocks.join(''));
+  return true;
+}
+
+/** The browser leaves it where somebody has deleted a whole note that began with a heading. */
+const isEmptyHeading = (editor: HTMLElement): boolean =>
+  !editor.textContent.trim() && editor.firstElementChild?.matches('h1, h2, h3') === true;
 
 function isAllSelected(editor: HTMLElement): boolean {
   const selection = getSelection();
@@ -26,15 +48,22 @@ function isAllSelected(editor: HTMLElement): boolean {
   return ![before, after].some((rest) => rest.toString().trim());
 }
 
-function freeFirstLine(editor: HTMLElement): void {
+/** The heading or the point of a list with which the note begins. */
+function firstBlockOf(editor: HTMLElement): Element | null {
   const first = editor.querySelector('h1, h2, h3, li');
+  return editor.firstElementChild?.contains(first) ? first : null;
+}
+
+function freeFirstLine(editor: HTMLElement): void {
+  const first = firstBlockOf(editor);
   const selection = getSelection();
-  if (!selection || !first || !editor.firstElementChild?.contains(first)) return;
-  const { endContainer, endOffset } = selection.getRangeAt(0);
+  if (!selection || !first) return;
+  const isReplaced = !selection.isCollapsed;
   selection.collapse(first, 0);
   if (first.matches('li')) document.execCommand('outdent');
   else document.execCommand('formatBlock', false, 'div');
-  if (selection.anchorNode) selection.setBaseAndExtent(selection.anchorNode, 0, endContainer, endOffset);
+  // The old end may have been in the line that was rebuilt.
+  if (isReplaced) selection.extend(editor, editor.childNodes.length);
   if (!halfWay.has(editor)) editor.addEventListener('input', skipHalfWay);
   halfWay.set(editor, editor.innerHTML);
 }

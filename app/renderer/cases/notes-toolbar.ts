@@ -1,6 +1,6 @@
 import type { PageContext } from '../page/context.ts';
 import { onMarkup } from '../page/markup.ts';
-import { insertNote } from './insert-note.ts';
+import { insertLines, insertNote } from './insert-note.ts';
 import { countOnAfterEnter } from './list-numbers.ts';
 import { isOnlyPicture, pastedNote } from './pasted-note.ts';
 
@@ -80,7 +80,10 @@ function cleanInsertion(editor: HTMLElement, event: InputEvent): void {
   if (event.inputType === 'insertParagraph') countOnAfterEnter(editor);
   const { dataTransfer: given } = event;
   const html = given?.getData('text/html');
-  if (!html && !given?.files.length) return; // The browser inserts plain text itself.
+  if (!html && !given?.files.length) {
+    if (given && insertLines(editor, given.getData('text/plain'))) event.preventDefault();
+    return; // The browser inserts all other plain text itself.
+  }
   event.preventDefault();
   const note = pastedNote(html ?? '');
   if (note && !isOnlyPicture(note)) insertNote(editor, note);

@@ -55,9 +55,7 @@ export function pastedNote(html: string): string {
   for (const span of note.querySelectorAll(SAYS_NOTHING)) span.replaceWith(...span.childNodes);
   for (const list of note.querySelectorAll('ol')) dropCountedNumbers(list);
   // The source breaks its lines anywhere, which would become spaces and empty lines here.
-  const lines = note.innerHTML.replace(/[ \t\n\r\f]+/g, ' ').replace(SPACE_AROUND_BLOCKS, '$1');
-  // The browser takes each block out of an empty paragraph by itself, which freezes the page for a long report.
-  return note.childElementCount > 50 ? `<div>${lines}</div>` : lines;
+  return note.innerHTML.replace(/[ \t\n\r\f]+/g, ' ').replace(SPACE_AROUND_BLOCKS, '$1');
 }
 
 export const isOnlyPicture = (note: string): boolean => parseHtml(note).textContent.trim() === PICTURE;
