@@ -238,6 +238,11 @@ test('logs as their devices write them', async () => {
       'Sale Date,Sale Time,AM/PM,Details\n01/15/2024,02:30,PM,Void\n',
       ['14:30 Void'],
     ],
+    [
+      'the export of a phone, with the date in both columns',
+      'Timestamp: Date,Timestamp: Time,Body\n15/01/2024,15/01/2024 14:30:15(UTC+0),Hi\n',
+      ['14:30 Hi'],
+    ],
     ['a file without a column for the time', 'Door,Message\nLobby,Open\n', [' Open']],
   ];
   for (const [what, log, expected] of logs) {

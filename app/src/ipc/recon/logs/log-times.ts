@@ -19,7 +19,10 @@ export function findLogTimes(headers: readonly string[], mapping: MappedHeaders)
     dateOf,
     textOf(cells) {
       const date = dateOf(cells);
-      return date && [date, ...otherColumns.map((column) => cells[column])].filter(Boolean).join(' ');
+      const others = otherColumns.map((column) => cells[column]);
+      // Exports of phones have the date once more in the column of the time.
+      const isRepeated = others[0]?.startsWith(`${date} `);
+      return date && [isRepeated ? '' : date, ...others].filter(Boolean).join(' ');
     },
   };
 }
