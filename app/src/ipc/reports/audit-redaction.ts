@@ -14,6 +14,10 @@ const ABSOLUTE_PATH_INSIDE = new RegExp(
 /** Ends before a path that follows without a space. */
 const WEB_ADDRESS = /\bhttps?:\/\/(?:(?![a-z]:\\|[,;|]\/)[^\s\\'"<>])*/gi;
 
+const OMITTED = '[absolute path omitted]';
+/** What people write may begin with a path, and would be false without all up to its last slash. */
+const WRITTEN = /^(?:description|notes?|title)$/;
+
 const containsAbsolutePath = (text: string): boolean =>
   ABSOLUTE_PATH_START.test(text) || ABSOLUTE_PATH_INSIDE.test(text.replace(WEB_ADDRESS, ''));
 
@@ -23,20 +27,28 @@ export function sanitizeAuditExportValue(value: unknown): unknown {
   if (typeof value === 'string') return sanitizeText(value);
   if (typeof value !== 'object' || value === null) return value;
   const copy = new Map<string, unknown>();
+  const changedField = 'field' in value ? String(value.field) : '';
   for (const [givenKey, member] of Object.entries(value)) {
     const base = containsAbsolutePath(givenKey) ? '[absolute path omitted key]' : givenKey;
     let key = base;
     for (let number = 2; copy.has(key); number++) key = `${base} ${number}`;
+    const name = /^(?:before|after)$/.test(key) ? changedField : key;
     // A comment is what someone has typed, and would be false with a part left out.
-    copy.set(key, key === 'body' ? member : sanitizeAuditExportValue(member));
+    copy.set(key, key === 'body' ? member : sanitizeMember(name, member));
   }
   return Object.fromEntries(copy);
+}
+
+function sanitizeMember(name: string, value: unknown): unknown {
+  const isSentence = typeof value === 'string' && /^\S\S+\s+\S/.test(value);
+  if (isSentence && WRITTEN.test(name) && ABSOLUTE_PATH_START.test(value)) return OMITTED;
+  return sanitizeAuditExportValue(value);
 }
 
 function sanitizeText(text: string): string {
   const list = sanitizeList(text);
   if (list !== null) return list;
-  if (!ABSOLUTE_PATH_START.test(text)) return containsAbsolutePath(text) ? '[absolute path omitted]' : text;
+  if (!ABSOLUTE_PATH_START.test(text)) return containsAbsolutePath(text) ? OMITTED : text;
   return text.replace(ABSOLUTE_PATH_START, '').split(/[\\/]/).filter(Boolean).at(-1) ?? '';
 }
 

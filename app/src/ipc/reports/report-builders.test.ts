@@ -62,6 +62,14 @@ test('exported metadata holds no absolute path', () => {
       ['[{"name":"Bank","notes":"Seen\\n/home/ana","files":["/home/ana/a.txt"]}]'],
       [`[{"name":"Bank","notes":"${omitted}","files":["a.txt"]}]`],
     ],
+    [
+      { notes: '/home/ana was wiped and/or sold', title: '/home/ana/a.txt', file: '/home/ana/a b.txt' },
+      { notes: omitted, title: 'a.txt', file: 'a b.txt' },
+    ],
+    [
+      { field: 'description', before: 'D:\\Photos and/or films', after: 'Photos and/or films' },
+      { field: 'description', before: omitted, after: 'Photos and/or films' },
+    ],
     [harmless, harmless],
     [
       [
