@@ -58,23 +58,20 @@ export function createCaseList(
 
   /** `among` is a condition that only speeds up the count of all cases. */
   const countIn = (table: string, condition = 'TRUE', among = 'TRUE') => {
-    const ofAll = textOf(`SELECT json_group_array(case_id) FROM ${table} WHERE ${among} AND ${condition}`);
+    const ofAll = textOf(`
+      SELECT json_group_object(case_id, number) FROM (
+        SELECT case_id, count(*) AS number FROM ${table} WHERE ${among} AND ${condition} GROUP BY case_id)`);
     const ofCase = db
       .prepare<[caseId: number], number>(`SELECT count(*) FROM ${table} WHERE case_id = ? AND ${condition}`)
       .pluck();
     return {
-      /** Counts in JavaScript, since SQLite takes twice as long to group the rows by their case. */
-      countAll(): Counts {
-        const counts: Counts = {};
-        for (const id of JSON.parse(ofAll.get() as string)) counts[id] = (counts[id] ?? 0) + 1;
-        return counts;
-      },
+      countAll: (): Counts => JSON.parse(ofAll.get() as string),
       countInCase: (caseId: number) => ofCase.get(caseId) ?? 0,
     };
   };
   const resolved = RESOLVED_FINDING_STATUSES.map((status) => `'${status}'`);
   const counted = [
-    countIn('evidence INDEXED BY idx_evidence_case_upd'), // The shortest index.
+    countIn('evidence INDEXED BY idx_evidence_case_upd'), // The shortest index in the order of the cases.
     countIn(
       'evidence',
       `item_type IN ('evidence_file', 'physical') AND 'in_custody' = (
