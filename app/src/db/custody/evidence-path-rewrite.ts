@@ -13,7 +13,7 @@ import type { CaseUnit } from '../unit-of-work.ts';
 import { RELOCATION_MESSAGE } from './baseline-records.ts';
 import { createEntityPhotoPaths, type EntityPhotoOriginal } from './entity-photo-paths.ts';
 import type { CustodyMediaPointers, CustodyMediaRow } from './media-pointers.ts';
-import { caseFolderIn, evidenceFileName, findTargetFile } from './rewrite-targets.ts';
+import { caseFolderIn, evidenceFileName, FILE_FOLDER, findTargetFile, HAS_FILE } from './rewrite-targets.ts';
 
 export interface RewriteOptions {
   /** Defaults to true. The sign-in leaves photos and attachments to the migration, which checks their hashes. */
@@ -40,9 +40,12 @@ export function createEvidencePathRewrite(unit: CaseUnit, media: CustodyMediaPoi
   const { db } = unit;
   const { listEntityPhotoOriginals, rewriteEntityPhotoPaths } = createEntityPhotoPaths(unit);
   const cases = db.prepare<[], { id: number; case_no: string | null }>('SELECT id, case_no FROM cases');
+  const folders = db.prepare<[], { caseId: number; folder: string }>(
+    `SELECT DISTINCT ${FILE_FOLDER} AS folder, case_id AS caseId FROM evidence WHERE ${HAS_FILE}`,
+  );
   const filesElsewhere = db.prepare<[caseId: number, folderPrefix: string], FileRow>(`
     SELECT id, item_type, path, stored_name, original_name, size_bytes FROM evidence
-    WHERE case_id = ? AND coalesce(path, '') IS NOT ? || stored_name AND item_type IS NOT 'physical'`);
+    WHERE case_id = ? AND coalesce(path, '') IS NOT ? || stored_name AND ${HAS_FILE}`);
   const recordedPaths = db
     .prepare<[], (string | null)[]>('SELECT path, image_path, attachment_path FROM evidence')
     .raw();
@@ -51,8 +54,12 @@ export function createEvidencePathRewrite(unit: CaseUnit, media: CustodyMediaPoi
   );
 
   function rewriteFiles(evidenceRoot: string, now: string): void {
+    const foldersByCase = Map.groupBy(folders.all(), ({ caseId }) => caseId);
     const moves = cases.all().flatMap(({ id, case_no }) => {
       const folder = caseFolderIn(evidenceRoot, case_no);
+      const recorded = foldersByCase.get(id) ?? [];
+      const isInPlace = recorded.every((one) => one.folder === folder + sep);
+      if (isInPlace || !existsSync(folder)) return [];
       return filesElsewhere.all(id, folder + sep).flatMap((row) => planMove(evidenceRoot, folder, row) ?? []);
     });
     if (!moves.length) return;

@@ -5,6 +5,17 @@ import { isDescendantPath } from '../../utils/files/index.ts';
 import { managedCaseSegment } from '../../utils/storage/managed-storage.ts';
 import type { EvidenceRow } from '../evidence/evidence-statements.ts';
 
+/**
+ * The folder that holds an item's file, with the separator at its end; '' for a file without its stored name.
+ * `idx_evidence_folder` stores it: a query that spells it otherwise reads all evidence. If you change it, give the index
+ * a new name.
+ */
+export const FILE_FOLDER = `iif(substr(path, -length(stored_name)) = stored_name,
+  substr(path, 1, length(path) - length(stored_name)), '')`;
+export const HAS_FILE = "item_type IS NOT 'physical'";
+
+export const FOLDER_INDEX = `evidence (${FILE_FOLDER}, case_id) WHERE ${HAS_FILE}`;
+
 /** An old case may have a number that intake refuses today; it must not fail the sign-in. */
 export const caseFolderIn = (evidenceRoot: string, caseNo: string | null): string =>
   join(evidenceRoot, managedCaseSegment(caseNo ?? '') ?? allowedName(caseNo || 'case'));

@@ -1,4 +1,5 @@
 import { CASE_NUMBER_KEY } from '../cases/case-number-key.ts';
+import { FOLDER_INDEX } from '../custody/rewrite-targets.ts';
 import { LIBRARY_INDEX_COLUMNS } from '../evidence/library-terms.ts';
 import { EVENTS_WITHOUT_LOG_VALUES } from '../recon/log-values.ts';
 import { BACKUP_INDEX } from '../workstream/system-log.ts';
@@ -17,6 +18,9 @@ export const INDEXES = {
   // Not the case first: SQLite would take it for all that is asked of a case.
   idx_evidence_hash: 'evidence (sha256_hash, case_id)',
   idx_evidence_library: `evidence (${LIBRARY_INDEX_COLUMNS})`,
+  // These two tell each sign-in which files to look for, without reading all evidence.
+  idx_evidence_folder: FOLDER_INDEX,
+  idx_evidence_media: "evidence (id) WHERE image_path <> '' OR attachment_path <> ''",
   idx_custody_events_evidence: 'evidence_custody_events (evidence_id, created_at)',
   idx_case_map_items_case_upd: 'case_map_items (case_id, updated_at)',
   idx_tags_normalized_name: 'tags (normalized_name)',

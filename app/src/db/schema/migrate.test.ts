@@ -183,7 +183,7 @@ describe('an earlier database', () => {
     [
       'equal tags only cost their index',
       "SELECT count(*) FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL",
-      [46],
+      [47],
     ],
   ];
   for (const [what, sql, answer] of promises) {

@@ -1,13 +1,16 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
+import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
 import { alterOriginal, isReadOnly } from '../../../../tests/alter-original.ts';
 import { noFolderLinks } from '../../../../tests/lacking.ts';
 import { sha256 } from '../../db/cases/embedded-records.ts';
 import { ATTACHED_MESSAGES, pathKey } from '../../db/custody/baseline-records.ts';
 import { readEntityPhotoRelocations, relocatedRecords } from '../../db/custody/entity-photo-relocations.ts';
 import type { EvidenceMedia } from '../../db/evidence/evidence-records.ts';
+import { openQelDb } from '../../db/qel-db.ts';
 import { type MigrationOptions, migrateCustodyMedia } from './custody-media-migration.ts';
 import { verifyRestoredEntityPhotos } from './restored-entity-photos.ts';
 import { type MediaWorkspace, openMediaWorkspace, writeFile } from './test-media.ts';
@@ -141,9 +144,14 @@ test('the rewrite gives an item only a file that can be no other', () => {
   const add = (storedName: string, sizeBytes = 4, from = root) =>
     db.addEvidence(1, { storedName, sizeBytes, path: join(from, 'C-1', storedName) });
   const disguised = 'photo\u202egpj.exe'; // As earlier versions stored it.
-  for (const name of ['moved', 'unsized', disguised, 'Phone', 'newer', 'twice', 'longer'])
+  for (const name of ['moved', 'unsized', 'named', disguised, 'Phone', 'newer', 'twice', 'longer'])
     writeFile(join(otherRoot, 'C-1', name), 'four');
   const moving = [add('moved'), add('unsized', 0), add(disguised)];
+  const renamed = db.addEvidence(1, {
+    storedName: 'named',
+    sizeBytes: 4,
+    path: join(otherRoot, 'C-1', 'older'),
+  });
   const staying = [
     1,
     add('newer'),
@@ -157,10 +165,47 @@ test('the rewrite gives an item only a file that can be no other', () => {
 
   db.rewriteEvidencePaths(otherRoot);
   for (const id of moving) assert.equal(dirname(row(id).path ?? ''), join(otherRoot, 'C-1'));
+  assert.equal(row(renamed).path, join(otherRoot, 'C-1', 'named'));
   assert.deepEqual(staying.map(row), before);
   const writes = countWrites();
   db.rewriteEvidencePaths(otherRoot);
   assert.equal(countWrites(), writes);
+});
+
+test('an item whose file was missing, alone or with its folder, finds it as soon as it is back', () => {
+  const { db, row, root, otherRoot } = openMediaWorkspace();
+  const ids = ['first', 'second'].map((storedName) =>
+    db.addEvidence(1, { storedName, path: join(root, 'C-1', storedName) }),
+  );
+  const foldersNow = () => {
+    db.rewriteEvidencePaths(otherRoot);
+    return ids.map((id) => dirname(dirname(row(id).path ?? '')));
+  };
+  assert.deepEqual(foldersNow(), [root, root]);
+  writeFile(join(otherRoot, 'C-1', 'first'), '');
+  assert.deepEqual(foldersNow(), [otherRoot, root]);
+  writeFile(join(otherRoot, 'C-1', 'second'), '');
+  assert.deepEqual(foldersNow(), [otherRoot, otherRoot]);
+});
+
+test('a sign-in that finds every file in place reads the evidence only through indexes', () => {
+  const folder = fs.mkdtempSync(join(tmpdir(), 'in-place-'));
+  const statements: string[] = [];
+  const { db, listCustodyMediaRows, rewriteEvidencePaths } = openQelDb({
+    dbPath: join(folder, 'qel.sqlite'),
+    openDatabase: (path) => new Database(path, { verbose: (sql) => statements.push(String(sql)) }),
+  });
+  statements.length = 0;
+  listCustodyMediaRows();
+  rewriteEvidencePaths(folder, { rewriteCustodyMedia: false });
+  const plans = statements
+    .splice(0)
+    .flatMap((sql) => db.prepare<[], { detail: string }>(`EXPLAIN QUERY PLAN ${sql}`).all());
+  db.close();
+  assert.deepEqual(
+    plans.map(({ detail }) => detail).filter((detail) => detail.includes('evidence')),
+    ['SCAN evidence USING INDEX idx_evidence_media', 'SCAN evidence USING INDEX idx_evidence_folder'],
+  );
 });
 
 test("the rewrite finds the case's folder by its normalised number, and never leaves the root", () => {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { QelDb } from '../../db/qel-db.ts';
 import type { RelocationFailure } from '../../shared/custody/custody-media.ts';
 import { QelError } from '../../shared/errors.ts';
@@ -90,7 +91,9 @@ export function createWorkspaceBootstrap({
     makeRoot(readRoots().root);
     const evidenceRoot = settings.getConfiguredEvidenceRoot();
     const { failures } = await migrateCustodyMedia({ db: caseDb.ensureDb(), evidenceRoot });
+    await nextTurn(); // In a large office each step takes a while, and the host answers between them.
     rewritePaths();
+    await nextTurn();
     const custodyRelocation = {
       failureCount: failures.length,
       failures: failures.slice(0, MAX_LISTED_FAILURES),
