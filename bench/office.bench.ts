@@ -3,9 +3,9 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { QelApi } from '../app/src/shared/channels/bridge.ts';
 import { inDatabase } from '../tests/evidence/stored-items.ts';
-import { newFolder } from '../tests/open-app.ts';
+import { newFolder, openApp } from '../tests/open-app.ts';
 import { settled } from '../tests/settled.ts';
-import { openSignedIn } from '../tests/signed-in.ts';
+import { ADMIN, addUser, fillSignIn } from '../tests/signed-in.ts';
 import { requestWhileAsking } from './longest-wait.ts';
 import { report } from './measure.ts';
 import { fillOffice, LARGE_CASE } from './office.ts';
@@ -34,8 +34,16 @@ const VIEWS = {
 const ends: (() => unknown)[] = [];
 const workspace = newFolder('workspace');
 const caseId = fillOffice(workspace);
-const app = await openSignedIn({ after: (end) => ends.push(end as () => unknown) }, { workspace });
+await addUser(workspace, ADMIN);
+const app = await openApp({ after: (end) => ends.push(end as () => unknown) }, { workspace });
 const { page } = app;
+await fillSignIn(page, ADMIN);
+await timeClick('the first sign-in after a start', {
+  control: '#auth-login-btn',
+  shown: '#view-dashboard.active',
+  limit: 1000,
+  hostLimit: 300, // It opens the database, for which an empty one needs a third of this.
+});
 await page.click('#nav-cases');
 await page.type('#allcases-search', LARGE_CASE.title);
 const row = `#allcases-tbody [data-case-id="${caseId}"]`;
@@ -94,13 +102,23 @@ function readPeak(): number {
 /** Reports how long a click takes, and how long page and host don't respond in the second after it. */
 async function timeClick(
   name: string,
-  { control, shown, limit }: { readonly control: string; readonly shown: string; readonly limit: number },
+  {
+    control,
+    shown,
+    limit,
+    hostLimit = 50,
+  }: {
+    readonly control: string;
+    readonly shown: string;
+    readonly limit: number;
+    readonly hostLimit?: number;
+  },
 ): Promise<void> {
   await settled(page);
   const { time, pageStill, hostStill } = await page.evaluate(measureClick, control, shown);
   report(name, time, limit, 'ms from the click');
   report(`${name}, the page`, pageStill, 100, 'ms without an answer to the user, at worst');
-  report(`${name}, the host`, hostStill, 50, 'ms without an answer to the page, at worst');
+  report(`${name}, the host`, hostStill, hostLimit, 'ms without an answer to the page, at worst');
 }
 
 /** Runs in the page. While the page itself is busy, it can't notice an answer: that time isn't the host's. */
@@ -129,7 +147,7 @@ async function measureClick(control: string, shown: string) {
   async function askHost(): Promise<void> {
     while (!isOver) {
       const start = performance.now();
-      await qelApi.cancelFileJob('none');
+      await qelApi.getPaths(); // Is answered before the sign-in, too.
       questions.push({ start, end: performance.now() });
       await new Promise((resolve) => setTimeout(resolve, 10));
     }

@@ -89,11 +89,16 @@ async function startAfresh({ page, user }: Awaited<ReturnType<typeof openSignedI
   await settled(page);
 }
 
-/** Types into the sign-in screen and waits for the dashboard. */
-export async function signIn(page: Page, { username, password }: TestUser): Promise<void> {
+/** Types into the sign-in screen, without signing in. */
+export async function fillSignIn(page: Page, { username, password }: TestUser): Promise<void> {
   await page.waitForSelector('#auth-screen-login:not([hidden])');
   await page.type('#auth-login-user', username);
   await page.type('#auth-login-pass', password);
+}
+
+/** Types into the sign-in screen and waits for the dashboard. */
+export async function signIn(page: Page, user: TestUser): Promise<void> {
+  await fillSignIn(page, user);
   await page.keyboard.press('Enter');
   await page.waitForSelector('#view-dashboard.active');
 }
