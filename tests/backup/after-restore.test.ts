@@ -99,6 +99,24 @@ test('after a restore on another computer, an administrator enters the next free
   await host.close();
 });
 
+test('a backup that was made in this workspace is known, after a purge and whatever was restored since', async () => {
+  let host = await openRestoreHost(newFolder('here'));
+  await host.ask('case:create', { title: 'Kept', autoCaseNumber: true });
+  const older = await backUp(host);
+  const { caseId } = await host.ask('case:create', { title: 'Purged by mistake', autoCaseNumber: true });
+  await host.ask('notes:update', { caseId, patch: { conclusion: 'Solved.' } });
+  await host.ask('case:update', { caseId, patch: { status: 'Closed' } });
+  const newer = await backUp(host);
+  await host.ask('case:archive', { caseId });
+  await host.ask('case:purge', { caseId });
+  for (const path of [newer, older, newer]) {
+    const restored = await restore(host, path);
+    host = restored.host;
+    assert.doesNotMatch(restored.notes, /^Number note: /m);
+  }
+  await host.close();
+});
+
 test('no number that stands on a paper or a bag is given again', async () => {
   const passphrase = 'correct horse';
   let host = await openRestoreHost(newFolder('numbers'));

@@ -37,7 +37,9 @@ export function keepNumbersOfReplaced(restoredPath: string, { dbPath, key }: Dat
       attempt(() => keepNextCaseNumber(db));
       attempt(() => {
         if (db.prepare(UNKNOWN_RECOVERY).get()) known = 'damaged';
-        else if (known === 'all' && !db.prepare(WENT_ON).get()) known = 'elsewhere';
+        else if (known === 'all' && !db.prepare(WENT_ON).get() && !db.prepare(SAME_WORKSPACE).get())
+          known = 'elsewhere';
+        db.exec(KEEP_WORKSPACE);
       });
     });
     return known;
@@ -55,6 +57,21 @@ const UNKNOWN_RECOVERY = `
 const WENT_ON = `
   SELECT id FROM main.logs AS own JOIN replaced.logs AS theirs USING (id)
   WHERE id = (SELECT max(id) FROM main.logs) AND own.ts IS theirs.ts AND own.message IS theirs.message`;
+
+/**
+ * A workspace is known by the time of its first audit row, and keeps that when a backup from elsewhere replaces its
+ * database. A purge deletes the audit rows of its case, never this one.
+ */
+const workspaceIn = (schema: string): string => `coalesce(
+  (SELECT value FROM ${schema}.meta WHERE key = 'workspace_since'),
+  (SELECT ts FROM ${schema}.logs WHERE case_id IS NULL ORDER BY id LIMIT 1))`;
+
+/** Finds a row if the backup was made in this workspace: all numbers since then have been kept, whatever was restored. */
+const SAME_WORKSPACE = `SELECT 1 WHERE ${workspaceIn('main')} = ${workspaceIn('replaced')}`;
+
+const KEEP_WORKSPACE = `
+  INSERT OR REPLACE INTO main.meta (key, value)
+  SELECT 'workspace_since', since FROM (SELECT ${workspaceIn('replaced')} AS since) WHERE since IS NOT NULL`;
 
 /** An administrator may have entered it after an earlier restore, because of papers that no database knows. */
 function keepNextCaseNumber(db: Database): void {
