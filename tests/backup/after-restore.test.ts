@@ -65,13 +65,23 @@ test('a second restore keeps what the first one has replaced, for thirty days', 
 });
 
 test('an administrator reads that a database without encryption was missing, until a backup is restored', async () => {
-  let host = await openRestoreHost(newFolder('lost'));
+  const home = newFolder('lost');
+  let host = await openRestoreHost(home);
+  const dbPath = join(host.dataDir, 'qel.sqlite');
   const notes = async () => ((await host.ask('qel:bootstrap')).restoreNotes ?? []).join('\n');
   assert.equal(await notes(), '');
   await host.close();
-  rmSync(join(host.dataDir, 'qel.sqlite'));
-  host = await openRestoreHost(join(host.dataDir, '../..'));
+  renameSync(dbPath, `${dbPath}.moved`);
+  host = await openRestoreHost(home);
   assert.match(await notes(), /^Database note: The case database was missing/);
+  await host.close();
+  renameSync(`${dbPath}.moved`, dbPath);
+  host = await openRestoreHost(home);
+  assert.equal(await notes(), '', 'Whoever has put it back has lost nothing.');
+  await host.close();
+  rmSync(dbPath);
+  host = await openRestoreHost(home);
+  assert.match(await notes(), /^Database note/);
   ({ host } = await restore(host));
   assert.doesNotMatch(await notes(), /^Database note/m);
   await host.close();

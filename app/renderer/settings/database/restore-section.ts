@@ -8,14 +8,14 @@ import { el, make } from '../../page/elements.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { provide } from '../../page/operations.ts';
 import { allowUnload } from '../../page/refused-edits.ts';
-import { followSession, onSessionEnd } from '../../page/session.ts';
+import { currentRole, followSession, onSessionEnd } from '../../page/session.ts';
 import { hideDbModal } from '../../page/shared-dialog.ts';
 import { drawNotes } from './notes.ts';
 import { showDbPassphrasePrompt } from './passphrase-prompt.ts';
 
 declare module '../../page/operations.ts' {
   interface PageOperations {
-    /** Shows an administrator what a restore has to tell, once in each session, and waits until they have read it. */
+    /** Shows what a restore has to tell, once in each session, and waits until the user has read it. */
     showRestoreNotes(notes: readonly string[]): Promise<void>;
   }
 }
@@ -225,26 +225,27 @@ function showNotes({ warnings, cleanupIncomplete }: DbRestoreResult): Promise<tr
 const toneOf = (notes: readonly string[]): 'success' | 'warning' =>
   notes.every((note) => /^(Account|Safety) note: /.test(note)) ? 'success' : 'warning';
 
+const SEEN_BY_ALL = 'Every administrator sees this after signing in, until one has confirmed it.';
+
 async function showRestoreNotes(notes: readonly string[]): Promise<void> {
   if (areNotesShown) return;
   areNotesShown = true;
+  const isAdministrator = currentRole() === 'admin';
   const isConfirmed = await ask(
     {
       title: notes.some((note) => note.startsWith('Database note: '))
         ? 'The case database was missing'
         : 'A backup was restored',
       tone: toneOf(notes),
-      body: [
-        make('p', {}, 'Every administrator sees this after signing in, until one has confirmed it.'),
-        drawNotes(notes),
-      ],
+      body: [...(isAdministrator ? [make('p', {}, SEEN_BY_ALL)] : []), drawNotes(notes)],
       cancelLabel: 'Later',
-      confirmLabel: 'Confirm',
+      confirmLabel: isAdministrator ? 'Confirm' : 'OK',
+      showCancel: isAdministrator,
       restoreFocus: false,
     },
     () => true,
   );
-  if (isConfirmed) await context.api.dbConfirmRestoreNotes().catch(console.error);
+  if (isConfirmed && isAdministrator) await context.api.dbConfirmRestoreNotes().catch(console.error);
 }
 
 async function relaunch(): Promise<void> {

@@ -16,7 +16,7 @@ import {
   setRuntimeCaseDbPassphrase,
 } from '../workspace/encryption/case-db-security.ts';
 import { closeAndLockCaseDb } from '../workspace/live-case-db.ts';
-import { confirmRestoreNotes } from '../workspace/recovery/restore-notes.ts';
+import { confirmLostDatabase } from '../workspace/recovery/restore-notes.ts';
 import {
   cleanupQuarantinedWorkspaceResetEntries,
   type QuarantinedWorkspace,
@@ -64,8 +64,7 @@ async function resetWorkspace(context: Needs, requestedBy: string): Promise<DbRe
     const copiesLeft = await removePlayableCopies();
     quarantined = quarantineWorkspaceResetManifest(manifest);
     await runBootstrapOnce();
-    caseDb.ensureDb();
-    confirmRestoreNotes(dataDir); // That the database was missing is no news here.
+    confirmLostDatabase(caseDb.ensureDb()); // It was missing on purpose.
     const actor = assertFileJobAuthority()?.actor || requestedBy;
     const cleanupErrors = [...copiesLeft, ...(await cleanupQuarantinedWorkspaceResetEntries(quarantined))];
     const left = cleanupErrors.length > 0 && { cleanupErrors };

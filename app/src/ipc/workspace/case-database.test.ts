@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
@@ -10,8 +11,10 @@ import {
   type FileJobAuthority,
   runWithFileJobAuthority,
 } from '../../utils/files/file-job-authority.ts';
+import { ensureManagedDirectory } from '../../utils/storage/managed-storage.ts';
 import { createCorruptDbRecovery } from './recovery/corrupt-db-recovery.ts';
 import { createCorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
+import { readLostDatabaseNote } from './recovery/restore-notes.ts';
 import { openTestCaseDatabase } from './test-case-database.ts';
 
 function newWorkspace() {
@@ -128,6 +131,24 @@ describe('closing beside another Windows user', () => {
     assert.equal(caseDb.getDbRef(), undefined);
     other.db.close();
   });
+});
+
+test('nothing was lost when two users start a new workspace at the same time', (t) => {
+  const { dataDir, caseDb } = newWorkspace();
+  const look = fs.existsSync;
+  t.mock.method(fs, 'existsSync', (path: string) => {
+    const isThere = look(path);
+    if (path === caseDb.dbPath && !isThere) {
+      openQelDb({ dbPath: path }).db.close();
+      ensureManagedDirectory(join(dataDir, 'evidence'));
+    }
+    return isThere;
+  });
+  syncBuiltinESMExports();
+  const db = caseDb.ensureDb();
+  t.mock.restoreAll();
+  syncBuiltinESMExports();
+  assert.deepEqual(readLostDatabaseNote(db, true), []);
 });
 
 test('an interrupted purge is looked after when the database opens, and then every five minutes', (t) => {

@@ -110,9 +110,11 @@ export function createCaseDatabase({
 
   function open({ allowPendingRecovery = false } = {}): QelDb {
     // A damaged database is missing on purpose, and an administrator has read why.
-    const isLost = !allowPendingRecovery && !existsSync(dbPath) && hasEvidenceRoot();
+    const isMissing = !allowPendingRecovery && !existsSync(dbPath);
+    // Looks again: meanwhile, another user's first start may have made both.
+    const isLost = isMissing && hasEvidenceRoot() && !existsSync(dbPath);
     const db = openQelDb({ dbPath, openDatabase: () => openManagedCaseDatabase({ dataDir, dbPath }) });
-    if (isLost) noteLostDatabase(dataDir);
+    if (isLost) noteLostDatabase(db);
     return db;
   }
 

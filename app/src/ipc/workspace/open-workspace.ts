@@ -10,7 +10,7 @@ import type { IpcHandlerContext } from '../handler-context.ts';
 import { getCaseDbEncryptionStatus } from './encryption/case-db-security.ts';
 import { isSqliteCorruptError } from './recovery/corrupt-db-quarantine.ts';
 import type { Provenance } from './recovery/corrupt-db-recovery.ts';
-import { readRestoreNotes } from './recovery/restore-notes.ts';
+import { readLostDatabaseNote, readRestoreNotes } from './recovery/restore-notes.ts';
 
 export type OpeningContext = Pick<
   IpcHandlerContext,
@@ -26,7 +26,12 @@ interface Caller {
 /** Opens the workspace for the signed-in user, or returns why it stays closed. */
 export async function openWorkspace(context: OpeningContext, caller: Caller): Promise<BootstrapResult> {
   const opened = await open(context, caller);
-  const restoreNotes = provenanceOf(caller).role === 'admin' ? readRestoreNotes(context.dataDir) : [];
+  const isAdministrator = provenanceOf(caller).role === 'admin';
+  const db = context.caseDb.getDbRef();
+  const restoreNotes = [
+    ...(db ? readLostDatabaseNote(db, isAdministrator) : []),
+    ...(isAdministrator ? readRestoreNotes(context.dataDir) : []),
+  ];
   return restoreNotes.length ? { ...opened, restoreNotes } : opened;
 }
 

@@ -69,7 +69,10 @@ export interface RecoveredWorkspace {
 }
 
 export type BootstrapResult = (OpenedWorkspace | LockedWorkspace | RecoveredWorkspace) & {
-  /** What a restore has to tell, as long as no administrator has confirmed it. Only for administrators. */
+  /**
+   * What a restore has to tell, as long as no administrator has confirmed it. Others read only that the database was
+   * missing.
+   */
   readonly restoreNotes?: readonly string[];
 };
 

@@ -20,7 +20,7 @@ import {
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import { resolveDialogOwnerWindow } from '../../outputs/dialog-owner.ts';
 import { createWorkFolder } from '../../workspace/recovery/leftover-folders.ts';
-import { confirmRestoreNotes } from '../../workspace/recovery/restore-notes.ts';
+import { confirmLostDatabase, confirmRestoreNotes } from '../../workspace/recovery/restore-notes.ts';
 import { refuseDuringBackup } from '../../workspace/running-backup.ts';
 import {
   assertAloneInWorkspace,
@@ -70,6 +70,8 @@ export function registerDbRestoreHandler(context: Context): void {
     },
     'db:confirmRestoreNotes': () => {
       confirmRestoreNotes(context.dataDir);
+      const db = context.caseDb.getDbRef();
+      if (db) confirmLostDatabase(db);
       return { ok: true };
     },
   });
