@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { appendFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { appendFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { readZip } from '../../../../tests/read-zip.ts';
@@ -53,9 +54,9 @@ test('a backup packs the originals that colleagues rename and remove before it g
   );
 });
 
-test('a backup lists the originals that colleagues have renamed and removed since its copy was made', async () => {
+test('a backup lists the originals that colleagues have renamed and removed since its copy was made', async (t) => {
   const { dataDir, root: evidenceRoot, db, ask, addFile } = openEvidenceWorkspace();
-  const names = ['stays', 'renamed', 'removed', 'replaced', 'lost'];
+  const names = ['stays', 'renamed', 'removed', 'replaced', 'renamed meanwhile', 'lost'];
   const ids = names.map((name) => {
     const content = `C1/${name}.txt`;
     const evidenceId = addFile(`${name}.txt`, { sizeBytes: content.length });
@@ -66,24 +67,35 @@ test('a backup lists the originals that colleagues have renamed and removed sinc
   const vacated = createWorkFolder(dataDir, RUNNING_BACKUP_PREFIX);
   const dbPath = join(vacated, 'copy.sqlite');
   db().db.prepare('VACUUM INTO ?').run(dbPath);
-  const [, renamed, removed, replaced] = ids;
+  const [, renamed, removed, replaced, late] = ids;
   ask('rename', { evidenceId: renamed, newName: 'second' });
   for (const evidenceId of [removed, replaced]) ask('remove', { evidenceId });
   addFile('replaced.txt');
   writeFileSync(join(evidenceRoot, 'C1/replaced.txt'), 'another text');
   rmSync(join(evidenceRoot, 'C1/lost.txt'));
 
+  const look = fs.statSync as (path: fs.PathLike, options?: object) => unknown;
+  let looks = 0;
+  t.mock.method(fs, 'statSync', (path: fs.PathLike, options?: object) => {
+    const isLate = String(path).endsWith('renamed meanwhile.txt');
+    if (isLate && ++looks === 2) ask('rename', { evidenceId: late, newName: 'third' }); // Already found.
+    return look(path, options);
+  });
+  syncBuiltinESMExports();
+
   const copy = openSqliteDatabase(dbPath, { readonly: true });
   const source = { db: copy, dbPath, key: null, staging: vacated, dataDir, evidenceRoot, vacated };
   const { files, stopping = [] } = await evidencePart.list(source);
   copy.close();
+  t.mock.restoreAll();
+  syncBuiltinESMExports();
   assert.deepEqual(
     files.map(({ path, sizeBytes }) => [path, sizeBytes]),
     names.slice(0, -1).map((name) => [`evidence/C1/${name}.txt`, `C1/${name}.txt`.length]),
   );
   assert.deepEqual(
     stopping.map(({ label }) => label),
-    ['EV-5: lost.txt'],
+    ['EV-6: lost.txt'],
   );
 });
 

@@ -6,6 +6,7 @@
 import { createHash } from 'node:crypto';
 import { appendFileSync, linkSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { codeOf } from '../../shared/errors.ts';
 import { probeProcess } from '../process-identity.ts';
 import { logFor } from '../rolling-log.ts';
 import { hashFilePath } from './hash-file-path.ts';
@@ -84,7 +85,15 @@ export function findVacated(folder: string, path: string): string[] {
 /** Finds the file with these bytes among those that have lost this name since the backup with this folder began. */
 export function findLeft(folder: string | null, path: string, sha256: string | null): string | undefined {
   if (!folder || !sha256) return undefined;
-  return findVacated(folder, path).find((left) => hashFilePath(left) === sha256);
+  const hasBytes = (left: string): boolean => {
+    try {
+      return hashFilePath(left) === sha256;
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return false; // It has lost that name, too, just now.
+      throw error;
+    }
+  };
+  return findVacated(folder, path).find(hasBytes) ?? findVacated(folder, path).find(hasBytes);
 }
 
 /** Any user can write such a note, and Windows signs in to the server that a path names. So no other path is looked at. */

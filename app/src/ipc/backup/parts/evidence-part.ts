@@ -34,12 +34,11 @@ export const evidencePart: BackupPart = {
     const reserve = createArchiveNames();
     const ready = items.filter(({ blocker }) => !blocker);
     const files = ready.map((item) => {
-      const { filePath: source, caseNo, label, backupName, leftAt = source } = item;
+      const { filePath: source, caseNo, label, backupName } = item;
       return {
         path: reserve(folderOf(item), toStorableName(backupName ?? basename(source), 'file')),
         source,
-        // A file deleted just now is refused when it is packed.
-        sizeBytes: statSync(leftAt, { throwIfNoEntry: false })?.size ?? 0,
+        sizeBytes: sizeOf(item, vacated),
         sha256: item.baseline.hash,
         changed: BLOCKER_TEXTS.changed_file,
         unreadable: BLOCKER_TEXTS.unreadable_file,
@@ -65,6 +64,12 @@ function withLeftFile(item: BackupEvidenceItem, vacated: string | null): ListedI
   const mayBeLeft = item.blocker?.reason === 'missing_file' || item.blocker?.reason === 'changed_file';
   const leftAt = mayBeLeft && findLeft(vacated, item.filePath, item.baseline.hash);
   return leftAt ? { ...item, blocker: null, leftAt } : item;
+}
+
+/** A colleague may have renamed or removed the file since it was listed. One that is lost is refused when it is packed. */
+function sizeOf({ filePath, leftAt = filePath, baseline }: ListedItem, vacated: string | null): number {
+  const look = (path: string) => statSync(path, { throwIfNoEntry: false })?.size;
+  return look(leftAt) ?? look(findLeft(vacated, filePath, baseline.hash) ?? leftAt) ?? 0;
 }
 
 const describeBlocked = (item: BackupEvidenceItem): StoppingFile => {
