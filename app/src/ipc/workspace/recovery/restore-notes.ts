@@ -22,8 +22,9 @@ export const confirmRestoreNotes = (dataDir: string): void => removeFileSync(joi
 
 const LOST_KEY = 'replaces_missing_database';
 const DATABASE_LOST = 'Database note: The case database was missing, so QEL has begun an empty one.';
+/** A log of the new database that a crash has left would be written into the missing one, and empty it. */
 const ADVICE =
-  'If the missing one was only moved, close QEL on every computer and put it back. Otherwise restore a backup in the Database settings. Either replaces what is entered until then.';
+  'If the missing one was only moved, close QEL on every computer, delete the files qel.sqlite, qel.sqlite-wal and qel.sqlite-shm as far as they are there, and put it back. Otherwise restore a backup in the Database settings. Either replaces what is entered until then.';
 const ADVICE_TO_OTHERS =
   'Ask a QEL administrator before you enter anything: the missing one or a backup may replace it.';
 
