@@ -149,7 +149,8 @@ test('an encrypted backup needs its own passphrase, and keeps it', async () => {
   assert.match(JSON.stringify(readWorkspace(host.dataDir, passphrase).rows.cases), /Secret/);
 
   host.choose(zipPath);
-  assert.match((await host.ask('db:restore')).warnings[1], /^Encryption note: .* no longer encrypted\./);
+  const { warnings } = await host.ask('db:restore');
+  assert.match(warnings.join('\n'), /^Encryption note: .* no longer encrypted\./m);
   host = await host.restart();
   assert.equal((await host.ask('db:getEncryptionStatus')).enabled, false);
   assert.match(JSON.stringify(readWorkspace(host.dataDir).rows.cases), /Night round/);
