@@ -519,6 +519,15 @@ test('what one types stays in its line while a colleague changes the note around
   for (let times = 0; times < 3; times += 1) await press(page, 'Control', 'z');
   // An undo neither removes a colleague's letters nor brings back what they have removed.
   assert.equal(await textOf(page, '#intake-editor'), 'Yesterday, I saw him');
+
+  await show('<p>I saw him</p>');
+  await show('<p>I saw him by the gate</p>');
+  await goToEnd(page, '#intake-editor');
+  await page.keyboard.type('!');
+  await pause(page);
+  await show('<p>I saw him by the gate!</p><p>New</p>');
+  await press(page, 'Control', 'z');
+  assert.equal(await textOf(page, '#intake-editor'), 'I saw him by the gateNew', 'also behind their words');
 });
 
 test('a workstation that locks in the middle of a sentence takes it along', async () => {

@@ -1,4 +1,4 @@
-import { matchLines } from '../../src/shared/match-lines.ts';
+import { isSame, matchLines } from '../../src/shared/match-lines.ts';
 import { pointAt } from '../page/keep-selection.ts';
 import { caretAfter } from '../page/replace-text.ts';
 import { BLOCKS, normalizeNoteHtml, parseHtml } from './note-html.ts';
@@ -32,7 +32,7 @@ export function showNote(editor: HTMLElement, note: string): void {
   const selection = getSelection();
   // Otherwise, setting the selection would take the focus from a button.
   const hasCaret = document.activeElement === editor && editor.contains(selection?.focusNode ?? null);
-  const ends = selection && hasCaret && note ? endsOf(selection, editor) : [];
+  const ends = selection && hasCaret && note ? endsOf(selection) : [];
   syncChildren(editor, parseHtml(asShown(note)), ends);
   if (!selection || !ends.length) return;
   // Also if it hasn't moved: the browser would type into another line once an empty one has a new neighbour.
@@ -52,17 +52,15 @@ export function showPlaceholder(editor: HTMLElement): void {
 
 /** An end of the selection. If its text is replaced, `moved` is where it goes. */
 interface End {
-  readonly node: Node | null;
-  readonly offset: number;
+  node: Node | null;
+  offset: number;
   /** The break of the empty line that it is in. */
   readonly emptyLine: Node | undefined;
   readonly isStart: boolean;
   moved?: readonly [node: Node, offset: number];
 }
 
-function endsOf(selection: Selection, editor: HTMLElement): readonly End[] {
-  // Typing splits text nodes.
-  for (const line of editor.children) if (line.contains(selection.focusNode)) line.normalize();
+function endsOf(selection: Selection): readonly End[] {
   const { startContainer, startOffset, collapsed } = selection.getRangeAt(0);
   const endAt = (node: Node | null, offset: number): End => {
     const isStart = !collapsed && node === startContainer && offset === startOffset;
@@ -76,6 +74,7 @@ function endsOf(selection: Selection, editor: HTMLElement): readonly End[] {
 }
 
 function syncChildren(shown: Node, wanted: Node, ends: readonly End[]): void {
+  joinTexts(shown, ends);
   const [before, after] = [[...shown.childNodes], [...wanted.childNodes]];
   const gone: ChildNode[] = [];
   let next = 0;
@@ -92,7 +91,7 @@ function syncChildren(shown: Node, wanted: Node, ends: readonly End[]): void {
       keepEmptyLine(added[0], ends);
     }
     next = match + 1;
-    if (node.isEqualNode(fresh)) continue;
+    if (isSame(asLine(node), asLine(fresh))) continue;
     const isSameElement = node.cloneNode().isEqualNode(fresh.cloneNode());
     if (node instanceof Text && fresh instanceof Text) changeText(node, fresh, ends);
     else if (isSameElement && !isFormatted(node) && !isFormatted(fresh)) syncChildren(node, fresh, ends);
@@ -100,6 +99,24 @@ function syncChildren(shown: Node, wanted: Node, ends: readonly End[]): void {
   }
   for (const added of after.slice(next)) shown.appendChild(added);
   for (const node of gone) removeLine(node, ends);
+}
+
+/**
+ * Typing, and a colleague's words, can split a line's text into several nodes. They are joined only when the line changes:
+ * what was typed into a node that is gone can't be undone.
+ */
+function joinTexts(line: Node, ends: readonly End[]): void {
+  for (const text of [...line.childNodes]) {
+    const before = text.previousSibling;
+    if (!(text instanceof Text && before instanceof Text)) continue;
+    for (const end of ends) {
+      if (end.node !== text) continue;
+      Object.assign(end, { node: before, offset: before.length + end.offset });
+      end.moved = [before, end.offset];
+    }
+    before.appendData(text.data);
+    text.remove();
+  }
 }
 
 /** For each node the place of the one that it has become. */
