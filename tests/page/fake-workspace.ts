@@ -3,6 +3,7 @@ import type { FakeAnswers } from './fake-host.ts';
 
 export const UNENCRYPTED = {
   enabled: false,
+  isDatabaseMissing: false,
   unlocked: true,
   deviceRemember: { available: false, configured: false },
 };
