@@ -43,16 +43,8 @@ test('a video has no time until somebody gives it', { skip: noFfmpeg }, async (t
   await settled(page);
   assert.deepEqual((await times()).map(Boolean), [false, true]);
 
-  // One that is opened comes to the playhead, which may stand where the recording belongs.
-  await page.mouse.click(bar.x - 200, bar.y + 10);
-  await settled(page);
-  const playhead = () => textsOf(page, '#recon-playhead-time');
-  const wanted = await playhead();
-  await press(page, '[data-qel-action="recon-show-clip"][data-clip-id="1"]');
-  assert.deepEqual(await playhead(), wanted);
-  assert.match((await textsOf(page, '.recon-pane-badge--time')).join(), /^Not placed · 00:00:00/);
-
   // A colleague gives its time while its drawer is open.
+  await press(page, '[data-qel-action="recon-show-clip"][data-clip-id="1"]');
   const start = () => page.$eval('#recon-clip-start', (field) => (field as HTMLInputElement).value);
   assert.equal(await start(), '');
   await page.type('#recon-clip-label', 'Gate ');

@@ -7,12 +7,7 @@ import {
   unpackReconEvents,
 } from '../../src/shared/recon/event-columns.ts';
 import type { ReconSessionUpdated } from '../../src/shared/recon/recon-answers.ts';
-import type {
-  ReconClip,
-  ReconEvent,
-  ReconSession,
-  ReconSource,
-} from '../../src/shared/recon/recon-records.ts';
+import type { ReconEvent, ReconSession, ReconSource } from '../../src/shared/recon/recon-records.ts';
 import type { PageContext } from '../page/context.ts';
 import { drawRecon, holdEvents, leaveReconSession, onReconSessionLeft, recon, timeOf } from './state.ts';
 
@@ -24,8 +19,6 @@ let newestLoad = 0;
 /** The newest read of each part of a session, by both. */
 const newestReads = new Map<string, object>();
 let newestEventRead: Promise<unknown> = Promise.resolve();
-/** Where videos without a given time lie since their user has looked at them, by clip. The host needn't know. */
-const broughtTo = new Map<number, string>();
 
 /** The records of the session that Timeline Reconstruction shows. */
 export const qelReconRecords = Object.freeze({
@@ -33,7 +26,6 @@ export const qelReconRecords = Object.freeze({
     ({ api } = context);
     onReconSessionLeft(() => {
       visit += 1;
-      broughtTo.clear();
     });
   },
 });
@@ -102,18 +94,6 @@ export async function reloadRecon(...parts: readonly ReconPart[]): Promise<void>
   store();
   drawRecon();
 }
-
-/** Lays a video whose time nobody has given at the playhead, so that the playhead can stay where the user wants it. */
-export function bringToPlayhead({ id }: ReconClip): void {
-  broughtTo.set(id, new Date(recon.playheadMs).toISOString());
-  recon.clips = recon.clips.map(whereBrought);
-  drawRecon();
-}
-
-const whereBrought = (clip: ReconClip): ReconClip => ({
-  ...clip,
-  assumedStartAt: clip.assumedStartAt && (broughtTo.get(clip.id) ?? clip.assumedStartAt),
-});
 
 /** Single events are read one by one; so many take longer than the whole list. */
 const MOST_SINGLE_EVENTS = 20;
@@ -210,7 +190,7 @@ const readers: Readonly<Record<ReconPart, (sessionId: number) => Promise<() => v
   },
   async clips(sessionId) {
     const clips = await api.reconClipList(sessionId);
-    return () => Object.assign(recon, { clips: clips.map(whereBrought) });
+    return () => Object.assign(recon, { clips });
   },
   async mapClips(sessionId) {
     const mapClips = await api.reconMapClipList(sessionId);

@@ -9,10 +9,10 @@ import { onMarkup } from '../../page/markup.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { placeRows } from '../../page/windowed-list.ts';
 import { nameOf } from '../clip-names.ts';
-import { givenStartOf, spanOf } from '../clip-times.ts';
+import { givenStartOf, spanOf, startOf } from '../clip-times.ts';
 import { isAt } from '../playback/active-clips.ts';
 import { onMediaChanged, retryMedia } from '../playback/media.ts';
-import { bringToPlayhead, reloadRecon } from '../records.ts';
+import { reloadRecon } from '../records.ts';
 import { drawRecon, onReconChanged, onTabShown, onTimeMoved, recon, seekTo } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
@@ -123,11 +123,10 @@ function statusOf(clip: ReconClip): readonly (HTMLElement | string)[] {
 }
 
 function showClip(clip: ReconClip): void {
-  const start = givenStartOf(clip);
+  const start = startOf(clip);
   if (start !== null) seekTo(start);
-  else if (!isAt(spanOf(clip), recon.playheadMs)) bringToPlayhead(clip); // It may belong there.
   void openClipDrawer(clip);
-  if (start === null) {
+  if (givenStartOf(clip) === null) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }
 }
