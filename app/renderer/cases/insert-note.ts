@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../src/shared/text.ts';
 import { BLOCKS, parseHtml } from './note-html.ts';
+import { asOneBlock } from './pasted-note.ts';
 
 /** What each editor showed between the two steps of `insertNote`. */
 const halfWay = new WeakMap<HTMLElement, string>();
@@ -14,9 +15,7 @@ export function insertNote(editor: HTMLElement, note: string): void {
   if (isAllSelected(editor) ? editor.childElementCount > 1 || blocks : blocks > 1 && isEmptyHeading(editor)) {
     freeFirstLine(editor);
   }
-  // The browser takes each block out of an empty paragraph by itself, which freezes the page for a long report.
-  const isLong = content.childElementCount > 50;
-  document.execCommand('insertHTML', false, isLong ? `<div>${note}</div>` : note);
+  document.execCommand('insertHTML', false, note);
 }
 
 /** The same for lines of plain text. Returns false, and does nothing, where the browser inserts them well by itself. */
@@ -28,7 +27,7 @@ export function insertLines(editor: HTMLElement, text: string): boolean {
   const blocks = lines.map(
     (line) => `<div>${escapeHtml(line).replace(/^ | (?= )/g, '&nbsp;') || '<br>'}</div>`,
   );
-  insertNote(editor, blocks.join(''));
+  insertNote(editor, asOneBlock(blocks.join(''), blocks.length));
   return true;
 }
 

@@ -55,8 +55,13 @@ export function pastedNote(html: string): string {
   for (const span of note.querySelectorAll(SAYS_NOTHING)) span.replaceWith(...span.childNodes);
   for (const list of note.querySelectorAll('ol')) dropCountedNumbers(list);
   // The source breaks its lines anywhere, which would become spaces and empty lines here.
-  return note.innerHTML.replace(/[ \t\n\r\f]+/g, ' ').replace(SPACE_AROUND_BLOCKS, '$1');
+  const lines = note.innerHTML.replace(/[ \t\n\r\f]+/g, ' ').replace(SPACE_AROUND_BLOCKS, '$1');
+  return asOneBlock(lines, note.childElementCount);
 }
+
+/** The browser takes each block out of an empty paragraph by itself, which freezes the page for a long report. */
+export const asOneBlock = (blocks: string, count: number): string =>
+  count > 50 ? `<div>${blocks}</div>` : blocks;
 
 export const isOnlyPicture = (note: string): boolean => parseHtml(note).textContent.trim() === PICTURE;
 
