@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { PRIMARY_INTAKE_MESSAGE } from '../app/src/db/custody/baseline-records.ts';
@@ -166,5 +167,6 @@ export function fillOffice(workspace: string): number {
   })();
   db.pragma('wal_checkpoint(TRUNCATE)'); // Or the application would do it, at its next write.
   db.close();
+  execFileSync('sync'); // Or the first saved change would wait for the disk to take all of it.
   return caseId;
 }
