@@ -1,3 +1,5 @@
+import { sameEnds } from '../../src/shared/same-ends.ts';
+
 const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null;
 
@@ -16,11 +18,7 @@ export function keepUnchanged<Value>(previous: unknown, next: Value): Value {
 
 function keepItems(previous: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
   // A long list that comes again mostly holds the very same objects. Only what lies between them is compared.
-  const shorter = Math.min(previous.length, next.length);
-  let start = 0;
-  while (start < shorter && previous[start] === next[start]) start += 1;
-  let end = 0;
-  while (end < shorter - start && previous.at(-1 - end) === next.at(-1 - end)) end += 1;
+  const [start, end] = sameEnds(previous, next, Object.is);
   const before = previous.slice(start, previous.length - end);
   const after = next.slice(start, next.length - end);
 

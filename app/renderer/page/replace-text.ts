@@ -1,4 +1,5 @@
-import { matchLines, sameEnds } from '../../src/shared/match-lines.ts';
+import { matchLines } from '../../src/shared/match-lines.ts';
+import { sameEnds } from '../../src/shared/same-ends.ts';
 
 /** Changes only the part of a field's text that differs, and leaves the caret or the selection in its user's own words. */
 export function replaceText(field: HTMLTextAreaElement | HTMLInputElement, text: string): void {

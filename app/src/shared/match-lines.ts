@@ -1,4 +1,5 @@
 import { diffIndices } from 'node-diff3';
+import { sameEnds } from './same-ends.ts';
 
 export interface ComparedLine {
   /** Lines with the same key are the same. */
@@ -132,19 +133,4 @@ function likeness(
   let inWords = 0;
   for (const word of words) if (otherWords.has(word)) inWords += word.length;
   return start + end + inWords;
-}
-
-/** The lengths of the common prefix and, of the rest, the common suffix. */
-export function sameEnds<Item>(
-  one: ArrayLike<Item>,
-  other: ArrayLike<Item>,
-  isEqual: (one: Item, other: Item) => boolean,
-): readonly [start: number, end: number] {
-  const shorter = Math.min(one.length, other.length);
-  let start = 0;
-  while (start < shorter && isEqual(one[start] as Item, other[start] as Item)) start += 1;
-  const [last, otherLast] = [one.length - 1, other.length - 1];
-  let end = 0;
-  while (end < shorter - start && isEqual(one[last - end] as Item, other[otherLast - end] as Item)) end += 1;
-  return [start, end];
 }

@@ -1,3 +1,5 @@
+import { sameEnds } from './same-ends.ts';
+
 const ENTITIES: Readonly<Record<string, string>> = {
   '&': '&amp;',
   '<': '&lt;',
@@ -98,11 +100,7 @@ export const holdsPart = (text: string, part: string): boolean =>
 
 /** Counts the same characters at the start of both texts and, of the rest, at their end. A part of a text stays long. */
 function compareTexts(before: string, after: string) {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start += 1;
-  let end = 0;
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  const [start, end] = sameEnds(before, after, Object.is);
   const isLong = Math.max(before.length, after.length) > WHOLE_LENGTH || /^…|…$/.test(before);
   return { start, end, isLong };
 }

@@ -1,5 +1,6 @@
 import type { CaseSummary } from '../../shared/cases/case-summary.ts';
 import { RESOLVED_FINDING_STATUSES } from '../../shared/workstream/case-work.ts';
+import { prepareLoggedCases } from '../logged-cases.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { closingTime } from './case-rules.ts';
 import type { CaseTags } from './case-tags.ts';
@@ -84,13 +85,7 @@ export function createCaseList(
     countIn('packages'),
   ];
 
-  const newestLogId = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM logs').pluck();
-  const changedSince = db
-    .prepare<[logId: number], number>(
-      // Without `NOT INDEXED`, SQLite reads the whole index of cases.
-      'SELECT DISTINCT case_id FROM logs NOT INDEXED WHERE id > ? AND case_id IS NOT NULL',
-    )
-    .pluck();
+  const { readNewestLogId, readLoggedSince } = prepareLoggedCases(db);
   let kept: { readonly logId: number; readonly counts: readonly Counts[] } | undefined;
 
   /**
@@ -101,9 +96,9 @@ export function createCaseList(
     // What a transaction has written may be rolled back, and others then write under the same ids.
     if (db.inTransaction) return counted.map(({ countAll }) => countAll());
     return runTransaction(() => {
-      const logId = newestLogId.get() ?? 0;
+      const logId = readNewestLogId();
       const { counts } = kept ?? { counts: counted.map(({ countAll }) => countAll()) };
-      for (const caseId of kept ? changedSince.all(kept.logId) : []) {
+      for (const caseId of kept ? readLoggedSince(kept.logId) : []) {
         for (const [index, { countInCase }] of counted.entries()) {
           (counts[index] as Counts)[caseId] = countInCase(caseId);
         }

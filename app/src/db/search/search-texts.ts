@@ -6,6 +6,7 @@ import {
   type SearchSection,
 } from '../../shared/search/search-result.ts';
 import { searchForm } from '../../shared/text.ts';
+import { prepareLoggedCases } from '../logged-cases.ts';
 import { readSearchPattern, type SearchPattern } from './search-pattern.ts';
 import { prepareSearchSections, type SectionReader } from './search-sections.ts';
 
@@ -36,13 +37,7 @@ export function createSearchTexts(): SearchTexts {
 
   function readChanges(db: Database, sections: Sections, throwIfClosing: () => void): void {
     const isOpen = db.prepare<[number], 0 | 1>('SELECT archived = 0 FROM cases WHERE id = ?').pluck();
-    const newestLogId = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM logs').pluck();
-    const logged = db
-      .prepare<[after: number], number>(
-        // Without `NOT INDEXED`, SQLite reads the whole index of cases.
-        'SELECT DISTINCT case_id FROM logs NOT INDEXED WHERE id > ? AND case_id IS NOT NULL',
-      )
-      .pluck();
+    const { readNewestLogId, readLoggedSince } = prepareLoggedCases(db);
     const drafts = db
       .prepare<[], [caseId: number, version: number]>(
         "SELECT case_id, sum(edit_version) FROM case_statements WHERE status = 'draft' GROUP BY case_id",
@@ -53,8 +48,10 @@ export function createSearchTexts(): SearchTexts {
     const versions = new Map(drafts.all());
     const edited = [...versions].filter(([id, version]) => draftVersions.get(id) !== version);
     const changed =
-      lastLogId === undefined ? existing : new Set([...logged.all(lastLogId), ...edited.map(([id]) => id)]);
-    const logId = newestLogId.get() ?? 0;
+      lastLogId === undefined
+        ? existing
+        : new Set([...readLoggedSince(lastLogId), ...edited.map(([id]) => id)]);
+    const logId = readNewestLogId();
     for (const id of cases.keys()) if (!existing.has(id)) cases.delete(id);
     for (const id of changed) {
       throwIfClosing();

@@ -1,6 +1,7 @@
-import { type ComparedLine, isSame, matchLines, sameEnds } from '../match-lines.ts';
+import { type ComparedLine, isSame, matchLines } from '../match-lines.ts';
 import { type MutationWarning, mutationWarning } from '../mutation-result.ts';
 import { ALLOWED_TAGS } from '../note-sanitiser.ts';
+import { sameEnds } from '../same-ends.ts';
 
 /** For the answers of channels that merge. */
 export interface MergeOutcome {

@@ -93,6 +93,7 @@ export function findLeft(folder: string | null, path: string, sha256: string | n
       throw error;
     }
   };
+  // The second look is for a file that was renamed once more between finding its name and reading it.
   return findVacated(folder, path).find(hasBytes) ?? findVacated(folder, path).find(hasBytes);
 }
 

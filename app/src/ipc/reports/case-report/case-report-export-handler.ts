@@ -1,5 +1,4 @@
 /** Saves the report of one case. An original that fails its check doesn't stop the report; it is listed as unverified. */
-
 import { constants } from 'node:buffer';
 import { dirname, join } from 'node:path';
 import type { CaseBundleOptions } from '../../../db/cases/case-bundle.ts';
