@@ -1,4 +1,5 @@
 import type { EntityPhotoType } from '../../src/shared/cases/entity-photo.ts';
+import { SHORT_NAMES } from '../../src/shared/cases/namesakes.ts';
 import { QelTimeFormat } from '../../src/shared/time-format.ts';
 import { readText } from '../../src/shared/values/read.ts';
 
@@ -93,7 +94,7 @@ export const PARTY_KINDS: Readonly<Record<PartyKind, KindOfParty>> = {
   people: {
     name: 'Person',
     iconOf: () => 'user',
-    titleOf: ({ firstName, lastName }) => join([firstName, lastName], ' ') || '(no name)',
+    titleOf: (party) => SHORT_NAMES.people(party) || '(no name)',
     detailOf: ({ role, phone }) => readText(role) || readText(phone),
     photoType: 'person',
     fields: [
@@ -108,9 +109,7 @@ export const PARTY_KINDS: Readonly<Record<PartyKind, KindOfParty>> = {
   vehicles: {
     name: 'Vehicle',
     iconOf: () => 'car',
-    // Vehicles of the oldest cases have only a name.
-    titleOf: ({ make, model, plate, name }) =>
-      join([make, model], ' ') || readText(plate) || readText(name) || '(no vehicle)',
+    titleOf: (party) => SHORT_NAMES.vehicles(party) || '(no vehicle)',
     detailOf: ({ plate, color, type }) => join([plate, color, type]),
     photoType: 'vehicle',
     fields: [
@@ -126,7 +125,7 @@ export const PARTY_KINDS: Readonly<Record<PartyKind, KindOfParty>> = {
   assets: {
     name: 'Asset',
     iconOf: () => 'box',
-    titleOf: ({ name }) => readText(name) || '(unnamed asset)',
+    titleOf: (party) => SHORT_NAMES.assets(party) || '(unnamed asset)',
     detailOf: ({ isStolen, assetNumber, type, serial, location }) =>
       join([
         isStolen ? 'Stolen' : '',
@@ -151,7 +150,7 @@ export const PARTY_KINDS: Readonly<Record<PartyKind, KindOfParty>> = {
   orgs: {
     name: 'Organisation',
     iconOf: () => 'building',
-    titleOf: ({ name }) => readText(name) || '(no name)',
+    titleOf: (party) => SHORT_NAMES.orgs(party) || '(no name)',
     detailOf: ({ website, address }) => readText(website) || readText(address),
     fields: [
       { key: 'name', label: 'Business Name' },
@@ -166,7 +165,7 @@ export const PARTY_KINDS: Readonly<Record<PartyKind, KindOfParty>> = {
   places: {
     name: 'Place',
     iconOf: () => 'location-dot',
-    titleOf: ({ street, city }) => join([street, city], ', ') || '(no location)',
+    titleOf: (party) => SHORT_NAMES.places(party) || '(no location)',
     detailOf: ({ province, country }) => join([province, country], ', '),
     fields: [
       { key: 'street', label: 'Street / Address' },
@@ -179,8 +178,7 @@ export const PARTY_KINDS: Readonly<Record<PartyKind, KindOfParty>> = {
   alarms: {
     name: 'Alarm / Device',
     iconOf: ({ deviceType }) => DEVICE_ICONS[readText(deviceType)] ?? 'bell',
-    titleOf: ({ deviceName, deviceIdentifier, deviceType }) =>
-      readText(deviceName) || readText(deviceIdentifier) || readText(deviceType) || '(unnamed device)',
+    titleOf: (party) => SHORT_NAMES.alarms(party) || '(unnamed device)',
     detailOf: ({ deviceType, deviceIdentifier, eventAt }) =>
       join([deviceType, deviceIdentifier, QelTimeFormat.formatLocalDateTime(readText(eventAt))]),
     photoType: 'device',

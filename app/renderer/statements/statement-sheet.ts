@@ -1,4 +1,4 @@
-import { numberParties, withNumber } from '../../src/shared/cases/namesakes.ts';
+import { numberParties, SHORT_NAMES, withNumber } from '../../src/shared/cases/namesakes.ts';
 import type { CasePerson } from '../../src/shared/cases/parties.ts';
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import {
@@ -121,8 +121,8 @@ export function renderProviderPerson(sheet: Sheet, people: readonly CasePerson[]
   const stored = providerEntityType === 'person' ? providerEntityId : '';
   const chosen = picker.length ? picker.value : stored;
   const numbers = numberParties('people', people);
-  const choices = people.map(({ id, firstName, lastName, role }, place) => {
-    const name = withNumber(`${firstName} ${lastName}`.trim(), numbers[place]) || `Person ${id}`;
+  const choices = people.map(({ id, role, ...person }, place) => {
+    const name = withNumber(SHORT_NAMES.people(person), numbers[place]) || `Person ${id}`;
     return new Option(role ? `${name} (${role})` : name, String(id));
   });
   if (chosen && !choices.some(({ value }) => value === chosen)) {

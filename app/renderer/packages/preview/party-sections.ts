@@ -1,5 +1,5 @@
 import type { CaseBundleCase } from '../../../src/shared/cases/case-bundle.ts';
-import { numberParties, withNumber } from '../../../src/shared/cases/namesakes.ts';
+import { numberParties, SHORT_NAMES, withNumber } from '../../../src/shared/cases/namesakes.ts';
 import { formatCurrency } from '../../../src/shared/reports/loss-impact-summary.ts';
 import { QelTimeFormat } from '../../../src/shared/time-format.ts';
 import { readText } from '../../../src/shared/values/read.ts';
@@ -12,7 +12,9 @@ interface PartySection {
   readonly kind: PartyKind;
   readonly title: string;
   readonly tone: string;
-  /** The card's title, then its other lines. Empty lines are left out. */
+  /** The title of a card whose record has no name. */
+  readonly unnamed: string;
+  /** The lines below the title. Empty lines are left out. */
   readonly linesOf: (party: Party) => readonly unknown[];
 }
 
@@ -24,29 +26,22 @@ const SECTIONS: readonly PartySection[] = [
     kind: 'people',
     title: 'People Involved',
     tone: 'tone-court',
-    linesOf: ({ firstName, lastName, name, role, phone, email, notes }) => [
-      joinTexts([firstName, lastName], ' ') || readText(name) || '(no name)',
-      role,
-      joinTexts([phone, email]),
-      notes,
-    ],
+    unnamed: '(no name)',
+    linesOf: ({ role, phone, email, notes }) => [role, joinTexts([phone, email]), notes],
   },
   {
     kind: 'vehicles',
     title: 'Vehicles',
     tone: 'tone-success',
-    linesOf: ({ make: brand, model, plate, color, type, year, notes }) => [
-      joinTexts([brand, model], ' ') || readText(plate) || '(vehicle)',
-      joinTexts([plate, color, type, year]),
-      notes,
-    ],
+    unnamed: '(vehicle)',
+    linesOf: ({ plate, color, type, year, notes }) => [joinTexts([plate, color, type, year]), notes],
   },
   {
     kind: 'orgs',
     title: 'Organisations',
     tone: 'tone-warning',
-    linesOf: ({ name, address, contacts, emails, phone, website, notes }) => [
-      readText(name) || '(org)',
+    unnamed: '(org)',
+    linesOf: ({ address, contacts, emails, phone, website, notes }) => [
       address,
       joinTexts([contacts, emails, phone]),
       website,
@@ -57,18 +52,15 @@ const SECTIONS: readonly PartySection[] = [
     kind: 'places',
     title: 'Places',
     tone: 'tone-danger',
-    linesOf: ({ street, city, province, country, notes }) => [
-      joinTexts([street, city], ', '),
-      joinTexts([province, country], ', '),
-      notes,
-    ],
+    unnamed: '',
+    linesOf: ({ province, country, notes }) => [joinTexts([province, country], ', '), notes],
   },
   {
     kind: 'alarms',
     title: 'Alarms & Security Devices',
     tone: 'tone-danger',
-    linesOf: ({ deviceName, deviceIdentifier, deviceType, eventAt, responseType, notes }) => [
-      readText(deviceName) || readText(deviceIdentifier) || readText(deviceType) || '(device)',
+    unnamed: '(device)',
+    linesOf: ({ deviceIdentifier, deviceType, eventAt, responseType, notes }) => [
       deviceType,
       labelled('ID', deviceIdentifier),
       QelTimeFormat.formatLocalDateTime(readText(eventAt), { fallback: '' }) || eventAt,
@@ -80,8 +72,8 @@ const SECTIONS: readonly PartySection[] = [
     kind: 'assets',
     title: 'Assets',
     tone: 'tone-info',
-    linesOf: ({ name, assetNumber, type, serial, location, value, isStolen, condition, notes }) => [
-      readText(name) || '(unnamed)',
+    unnamed: '(unnamed)',
+    linesOf: ({ assetNumber, type, serial, location, value, isStolen, condition, notes }) => [
       joinTexts([labelled('Asset #', assetNumber), type, labelled('S/N', serial), location]),
       readText(value) && `Value: ${formatCurrency(amountOf(value))}`,
       isStolen ? 'Stolen' : '',
@@ -113,7 +105,7 @@ export function buildPartySections(record: CaseBundleCase): HTMLElement[] {
 }
 
 function card(
-  { kind, tone, linesOf }: PartySection,
+  { kind, tone, unnamed, linesOf }: PartySection,
   party: Party,
   caseId: number,
   index: number,
@@ -124,8 +116,8 @@ function card(
   const photo = hasPhoto
     ? qelEntityPhotos.attributes(qelEntityPhotos.reference(caseId, photoType, party, index))
     : {};
-  const [title = '', ...others] = linesOf(party).map(readText);
-  const lines = [withNumber(title, number), ...others].filter(Boolean);
+  const title = withNumber(SHORT_NAMES[kind](party) || unnamed, number);
+  const lines = [title, ...linesOf(party).map(readText)].filter(Boolean);
   return make(
     'li',
     {},

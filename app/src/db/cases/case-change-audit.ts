@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { SHORT_NAMES } from '../../shared/cases/namesakes.ts';
 import { excerptAt, partsOfChange } from '../../shared/text.ts';
 import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
 import { wordAuditChange, wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
@@ -245,9 +246,7 @@ function shortenList(field: string, value: unknown): string {
   const entries = Array.isArray(value) ? value : readJsonList(String(value));
   const labels = entries.map((entry) => {
     if (typeof entry !== 'object') return readText(entry);
-    const { make, model, plate, name, label, title } = readRecord(entry);
-    const vehicle = [make, model].map(readText).filter(Boolean).join(' ') || plate;
-    return readText(field === 'vehicles_json' ? vehicle : name || label || title) || '(unnamed)';
+    return SHORT_NAMES[field === 'vehicles_json' ? 'vehicles' : 'orgs'](readRecord(entry)) || '(unnamed)';
   });
   const named = labels.filter(Boolean);
   if (!named.length) return 'none';

@@ -1,3 +1,4 @@
+import { SHORT_NAMES } from '../../shared/cases/namesakes.ts';
 import type { CaseAlarm, CaseAsset, CasePerson, CasePlace } from '../../shared/cases/parties.ts';
 import { createMapLinks } from '../maps/map-links.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
@@ -77,7 +78,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
     toRecord: personRecord,
     toValues: personValues,
     beforeRemoval,
-    nameOf: ({ first_name, last_name }) => [first_name, last_name].filter(Boolean).join(' '),
+    nameOf: ({ first_name, last_name }) => SHORT_NAMES.people({ firstName: first_name, lastName: last_name }),
   });
   const places = createPartyOperations(unit, {
     noun: 'Place',
@@ -93,7 +94,7 @@ export function createCaseEntities(unit: CaseUnit): CaseEntities {
     toRecord: placeRecord,
     toValues: placeValues,
     beforeRemoval,
-    nameOf: ({ street, city }) => [street, city].filter(Boolean).join(', '),
+    nameOf: SHORT_NAMES.places,
   });
   const alarms = createPartyOperations(unit, {
     noun: 'Alarm',

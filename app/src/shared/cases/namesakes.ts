@@ -13,8 +13,13 @@ interface Named {
 const joined = (separator: string, ...texts: readonly unknown[]): string =>
   texts.map(sentText).filter(Boolean).join(separator);
 const firstOf = (...texts: readonly unknown[]): string => texts.map(sentText).find(Boolean) ?? '';
+const trimmed = (...texts: readonly unknown[]): readonly string[] => texts.map(readText);
 
-/** The whole name of a record in each list of a case; '' if it has none. */
+/**
+ * The whole name of a record in each list of a case; '' if it has none. Vehicles and organisations of the oldest cases may
+ * have only a `name`, `label` or `title`. SQL that has to name a record spells it itself, in `db/cases/photo-places.ts`,
+ * `db/outputs/entity-originals.ts`, `db/backup/readiness/entity-photos.ts` and `db/search/search-sections.ts`.
+ */
 export const WHOLE_NAMES = {
   people: ({ firstName, lastName }) => joined(' ', firstName, lastName),
   vehicles: ({ make, model, plate, name }) => joined(' ', make, model, plate) || firstOf(name),
@@ -25,6 +30,18 @@ export const WHOLE_NAMES = {
 } satisfies Readonly<Record<string, (record: Fields) => string>>;
 
 export type NamedList = keyof typeof WHOLE_NAMES;
+
+/** What a record is called where the rest of its whole name stands beside it. */
+export const SHORT_NAMES: typeof WHOLE_NAMES = {
+  people: ({ firstName, lastName }) => joined(' ', ...trimmed(firstName, lastName)),
+  vehicles: ({ make, model, plate, name }) =>
+    joined(' ', ...trimmed(make, model)) || firstOf(...trimmed(plate, name)),
+  orgs: ({ name, label, title }) => firstOf(...trimmed(name, label, title)),
+  places: ({ street, city }) => joined(', ', ...trimmed(street, city)),
+  assets: ({ name }) => readText(name),
+  alarms: ({ deviceName, deviceIdentifier, deviceType }) =>
+    firstOf(...trimmed(deviceName, deviceIdentifier, deviceType)),
+};
 
 /** The list that has the records of a type, as photos and map pins name it. */
 export const LIST_OF_TYPE = {

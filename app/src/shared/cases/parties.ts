@@ -1,4 +1,4 @@
-import { readText } from '../values/read.ts';
+import { SHORT_NAMES } from './namesakes.ts';
 
 /** What the case's parties have in common. Texts are '' where nothing is stored. */
 interface Party {
@@ -57,7 +57,5 @@ export interface CaseAlarm extends Party, PartyPhoto {
 }
 
 /** What people call a vehicle or an organisation, or ''. */
-export function nameOfEmbedded({ make, model, plate, name }: Readonly<Record<string, unknown>>): string {
-  const vehicle = [make, model].map(readText).filter(Boolean).join(' ');
-  return vehicle || readText(plate) || readText(name);
-}
+export const nameOfEmbedded = (record: Readonly<Record<string, unknown>>): string =>
+  SHORT_NAMES.vehicles(record) || SHORT_NAMES.orgs(record);

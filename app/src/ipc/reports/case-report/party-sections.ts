@@ -1,5 +1,5 @@
 import type { EntityPhotoType } from '../../../shared/cases/entity-photo.ts';
-import { inBrackets, type NamedList, numberParties } from '../../../shared/cases/namesakes.ts';
+import { inBrackets, type NamedList, numberParties, SHORT_NAMES } from '../../../shared/cases/namesakes.ts';
 import { entityPhotoArtifactId } from '../../../shared/outputs/original-check.ts';
 import { type Content, type Html, html, joinHtml } from '../../../shared/reports/html.ts';
 import { formatCurrency } from '../../../shared/reports/loss-impact-summary.ts';
@@ -18,7 +18,8 @@ interface PartyKind {
   /** An outline on a 24 by 24 grid. Emoji print as boxes where the system has no font for them. */
   readonly icon: string;
   readonly photo?: { readonly type: EntityPhotoType; readonly keyField: string };
-  readonly title: (field: Field) => Content;
+  /** The title of a card whose record has no name. */
+  readonly unnamed: string;
   readonly lines: (field: Field) => Content;
 }
 
@@ -40,8 +41,7 @@ const PERSON: PartyKind = {
   tone: 'blue',
   icon: `${circle(12, 8, 4)}M4 21a8 6 0 0 1 16 0`,
   photo: { type: 'person', keyField: 'id' },
-  // One string, so that the two halves of a right-to-left name keep their order.
-  title: (field) => `${field('firstName')} ${field('lastName')}`.trim() || field('name') || '(no name)',
+  unnamed: '(no name)',
   lines: (field) => [
     line(field('role'), 'toned blue'),
     line(joined(' - ', field('phone'), field('email'))),
@@ -54,7 +54,7 @@ const VEHICLE: PartyKind = {
   tone: 'green',
   icon: 'M3 17v-5l2.5-6h13l2.5 6v5zM3 12h18M6 17v2.5M18 17v2.5M6.5 14.5h1M16.5 14.5h1',
   photo: { type: 'vehicle', keyField: '_qelEntityId' },
-  title: (field) => joined(' ', field('make'), field('model')) || field('plate') || '(vehicle)',
+  unnamed: '(vehicle)',
   lines: (field) => [line(joined(' - ', ...['plate', 'color', 'type', 'year'].map(field))), notesOf(field)],
 };
 
@@ -62,7 +62,7 @@ const ORGANISATION: PartyKind = {
   list: 'orgs',
   tone: 'violet',
   icon: 'M5 21V3h14v18M3 21h18M9 7h1M14 7h1M9 11h1M14 11h1M10 21v-5h4v5',
-  title: (field) => field('name') || '(org)',
+  unnamed: '(org)',
   lines: (field) => [
     line(field('address')),
     line(joined(' - ', ...['contacts', 'emails', 'phone'].map(field))),
@@ -75,7 +75,7 @@ const PLACE: PartyKind = {
   list: 'places',
   tone: 'red',
   icon: `M12 21c-4-4-7-7.5-7-11a7 7 0 0 1 14 0c0 3.5-3 7-7 11z${circle(12, 10, 2.5)}`,
-  title: (field) => joined(', ', field('street'), field('city')),
+  unnamed: '',
   lines: (field) => [line(joined(', ', field('province'), field('country'))), notesOf(field)],
 };
 
@@ -84,7 +84,7 @@ const DEVICE: PartyKind = {
   tone: 'pink',
   icon: 'M4 17.5h16l-2-3V10a6 6 0 0 0-12 0v4.5zM10 20.5h4',
   photo: { type: 'device', keyField: 'id' },
-  title: (field) => field('deviceName') || field('deviceIdentifier') || field('deviceType') || '(device)',
+  unnamed: '(device)',
   lines: (field) => [
     line(field('deviceType'), 'toned pink'),
     line(labelled('ID', field('deviceIdentifier'))),
@@ -99,7 +99,7 @@ const ASSET: PartyKind = {
   tone: 'amber',
   icon: 'M12 3l8 4.5v9L12 21l-8-4.5v-9zM4 7.5l8 4.5 8-4.5M12 12v9',
   photo: { type: 'asset', keyField: 'id' },
-  title: (field) => field('name') || '(unnamed)',
+  unnamed: '(unnamed)',
   lines: (field) => [
     line(
       joined(
@@ -117,8 +117,8 @@ const ASSET: PartyKind = {
   ],
 };
 
-/** The field that tells a party from its namesakes. */
-const NUMBER = 'recordNumber';
+/** Fields of each party beside its own: what it is called, and what tells it from its namesakes. */
+const [NAME, NUMBER] = ['recordName', 'recordNumber'];
 
 export function buildPartySections(report: Report): Content {
   const { people, vehicles, orgs, places, alarms, assets } = report.bundle.case;
@@ -149,7 +149,10 @@ export function buildPartySections(report: Report): Content {
 function fieldsOf({ list }: PartyKind, given: readonly unknown[]): Field[] {
   const parties = given.filter(isRecord);
   const numbers = numberParties(list, parties);
-  return parties.map((party, place) => (name) => readText(name === NUMBER ? numbers[place] : party[name]));
+  return parties.map((party, place) => {
+    const record = { ...party, [NAME]: SHORT_NAMES[list](party), [NUMBER]: numbers[place] };
+    return (name) => readText(record[name]);
+  });
 }
 
 function buildCard({ options, admitPreview }: Report, kind: PartyKind, field: Field): Html {
@@ -158,5 +161,5 @@ function buildCard({ options, admitPreview }: Report, kind: PartyKind, field: Fi
   const picture = photo
     ? html`<img class="tile" src="${photo}" alt="Reference photo">`
     : html`<div class="tile ${kind.tone}">${buildIcon(kind.icon)}</div>`;
-  return html`<div class="card party">${picture}<div>${line(joined(' ', kind.title(field), inBrackets(field(NUMBER))), 'name')}${kind.lines(field)}</div></div>`;
+  return html`<div class="card party">${picture}<div>${line(joined(' ', field(NAME) || kind.unnamed, inBrackets(field(NUMBER))), 'name')}${kind.lines(field)}</div></div>`;
 }
