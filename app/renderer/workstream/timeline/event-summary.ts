@@ -28,6 +28,6 @@ export function getEventSummary(row: Row): string {
   if (prose) return [prose.replace(/\s+/g, ' '), describeFileNames(meta)].filter(Boolean).join(' ');
   const changes = describeAuditChanges(meta);
   if (changes || readList(meta.changes).length) return changes;
-  const { patch, values, was, cleared } = meta;
-  return firstText(FILE_NAME_KEYS) || describeAuditFields({ patch, values, was, cleared });
+  const { name, patch, values, was, cleared } = meta;
+  return firstText(FILE_NAME_KEYS) || describeAuditFields({ name, patch, values, was, cleared });
 }
