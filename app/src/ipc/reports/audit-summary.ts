@@ -13,16 +13,24 @@ import type { AuditLogEntry } from './audit-timeline-data.ts';
 type Metadata = Readonly<Record<string, unknown>>;
 
 const MAX_TEXT_LENGTH = 240;
+/** The application has worded the summary, and people the others. */
 const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purpose'];
+
+/**
+ * Without the left-to-right mark, "A threatened B" would read "B threatened A" on paper if A's name is Arabic or Hebrew.
+ */
+const readFromLeft = (worded: string): string => worded.replace(/^\P{L}*[\u0590-\u08ff]/u, '\u200e$&');
 
 /** What is printed about a row's metadata. Unlike the summary on screen, it is redacted. */
 export function summarizeAuditMetadata(row: AuditLogEntry): string {
   const meta = readRecord(sanitizeAuditExportValue(readAuditMetadata(row)));
   // A reason doesn't say to whom an item went.
-  if (meta.custodyEventId) return describeAuditFields(meta);
-  const prose = PROSE_KEYS.map((key) => limitSummary(wordValue(meta[key]))).find(Boolean);
-  if (prose) return [prose, describeFileNames(meta)].filter(Boolean).join(' ');
-  return describeAuditChanges(meta) || describeNamedFile(meta) || describeAuditFields(meta);
+  if (meta.custodyEventId) return readFromLeft(describeAuditFields(meta));
+  const key = PROSE_KEYS.find((one) => wordValue(meta[one]));
+  if (!key)
+    return readFromLeft(describeAuditChanges(meta) || describeNamedFile(meta) || describeAuditFields(meta));
+  const prose = [limitSummary(wordValue(meta[key])), describeFileNames(meta)].filter(Boolean).join(' ');
+  return key === 'summary' ? readFromLeft(prose) : prose;
 }
 
 export function limitSummary(text: string): string {
