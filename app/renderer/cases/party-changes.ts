@@ -1,6 +1,6 @@
 import type { CaseBundle } from '../../src/shared/cases/case-bundle.ts';
 import type { EntryChange, UpdatedCase } from '../../src/shared/cases/case-changes.ts';
-import { numberParties, withNumber } from '../../src/shared/cases/namesakes.ts';
+import { numberParties, WHOLE_NAMES, withNumber } from '../../src/shared/cases/namesakes.ts';
 import { caseChannels } from '../../src/shared/channels/cases.ts';
 import type { PageContext } from '../page/context.ts';
 import { confirmIrreversible } from '../page/dialogs.ts';
@@ -72,11 +72,8 @@ export const findParty = (kind: PartyKind, key: string): Party | undefined =>
   partiesOf(kind)[placeOf(kind, key)];
 
 /** What the party is called in its list: with its number, if others there bear the same name. */
-export const nameInList = (kind: PartyKind, key: string): string =>
-  withNumber(
-    PARTY_KINDS[kind].titleOf(findParty(kind, key) ?? {}),
-    numberParties(kind, partiesOf(kind))[placeOf(kind, key)],
-  );
+export const nameInList = (kind: PartyKind, key: string, nameOf = PARTY_KINDS[kind].titleOf): string =>
+  withNumber(nameOf(findParty(kind, key) ?? {}), numberParties(kind, partiesOf(kind))[placeOf(kind, key)]);
 
 /** Returns whether the party was stored; a failure has been shown to the user. */
 export const addParty = (kind: PartyKind, details: Party): Promise<boolean> =>
@@ -101,9 +98,15 @@ export async function removeParty(kind: PartyKind, key: string): Promise<void> {
   const isCurrent = followCase();
   const party = await findAfresh(() => findParty(kind, key));
   if (!party) return;
+  // With the plate: the list may have several cars of one model.
+  const name = nameInList(
+    kind,
+    key,
+    (one) => WHOLE_NAMES[kind](one).trim() || PARTY_KINDS[kind].titleOf(one),
+  );
   const belongings = party.hasPhoto ? 'notes, links and photo' : 'notes and links';
   const isSure = await confirmIrreversible(
-    `Remove ${nameInList(kind, key)}?`,
+    `Remove ${name}?`,
     `The record is removed with its ${belongings}. This cannot be undone.`,
     'Remove',
   );

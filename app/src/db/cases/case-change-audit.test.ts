@@ -36,7 +36,17 @@ describe('the audit message of a case update', () => {
     ],
     ['many vehicles', { vehicles: cars }, 'Case vehicles updated: Ford, Fiat, Audi +2'],
     ['an organisation that only got another identity', { orgs: [{ name: 'Bank', phone: '1' }] }, null],
-    ['organisations', { orgs: [] }, 'Case organisations updated: none'],
+    ['an organisation that is gone', { orgs: [] }, 'Case organisations updated: Bank'],
+    [
+      'the one of several vehicles that was added',
+      {
+        vehicles: [
+          { make: 'Ford', plate: 'A 1' },
+          { make: 'Ford', plate: 'B 2' },
+        ],
+      },
+      'Case vehicles updated: Ford B 2',
+    ],
     [
       'several',
       { status: 'Closed', description: 'long', finalReviewer: 'Ana', refs: { police: '7' } },

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { SHORT_NAMES } from '../../shared/cases/namesakes.ts';
+import { type NamedList, numberParties, WHOLE_NAMES, withNumber } from '../../shared/cases/namesakes.ts';
 import { excerptAt, partsOfChange } from '../../shared/text.ts';
 import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
 import { wordAuditChange, wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
@@ -78,8 +78,9 @@ export function collectCasePatchChanges(row: Partial<CaseRow>, patch: AuditedCas
   if (patch.vehicles) {
     const stored = readJsonList(row.vehicles_json ?? null);
     if (!isDeepStrictEqual(stored.map(withoutIdentity), patch.vehicles.map(withoutIdentity))) {
-      const before = compactVehicleAuditSnapshot(stored, patch.vehicles);
-      const after = compactVehicleAuditSnapshot(patch.vehicles, stored);
+      const withNumbers = numbererOf('vehicles', stored, patch.vehicles);
+      const before = compactVehicleAuditSnapshot(stored, patch.vehicles).map(withNumbers);
+      const after = compactVehicleAuditSnapshot(patch.vehicles, stored).map(withNumbers);
       changes.push({ field: 'vehicles_json', label: 'vehicles', before, after });
     }
   }
@@ -87,11 +88,12 @@ export function collectCasePatchChanges(row: Partial<CaseRow>, patch: AuditedCas
     const stored = readJsonList(row.orgs_json ?? null);
     const [before, after] = [stored, patch.orgs].map((orgs) => JSON.stringify(orgs.map(withoutIdentity)));
     if (before !== after) {
+      const withNumbers = numbererOf('orgs', stored, patch.orgs);
       changes.push({
         field: 'orgs_json',
         label: 'organisations',
-        before: row.orgs_json && JSON.stringify(compactOrganisations(stored, patch.orgs)),
-        after: JSON.stringify(compactOrganisations(patch.orgs, stored)),
+        before: row.orgs_json && JSON.stringify(compactOrganisations(stored, patch.orgs).map(withNumbers)),
+        after: JSON.stringify(compactOrganisations(patch.orgs, stored).map(withNumbers)),
       });
     }
   }
@@ -117,6 +119,24 @@ function withoutIdentity(entry: unknown): unknown {
   if (typeof entry !== 'object' || entry === null) return entry;
   const { _qelEntityId, ...rest } = entry as { readonly _qelEntityId?: unknown };
   return rest;
+}
+
+/**
+ * Gives the entries that have namesakes before or after the change the number that tells them apart: later, their audit row
+ * alone can say who was meant. An entry has the same number in both lists, so that a namesake who comes or goes doesn't
+ * change it.
+ */
+function numbererOf(list: NamedList, ...lists: readonly (readonly unknown[])[]): (entry: unknown) => unknown {
+  const known = new Map<string, string>();
+  for (const records of lists.map((entries) => entries.filter(isRecord))) {
+    for (const [place, number] of numberParties(list, records).entries()) {
+      if (number) known.set(identityOf(records[place]), number);
+    }
+  }
+  return (entry) => {
+    const number = identityOf(entry) && known.get(identityOf(entry));
+    return number ? { ...readRecord(entry), _number: number } : entry;
+  };
 }
 
 const VEHICLE_TEXTS = ['_qelEntityId', 'plate', 'make', 'model', 'year', 'color', 'type', 'notes'];
@@ -218,7 +238,7 @@ function describeAlone(change: CaseFieldChange): string {
   if (field === 'status' || field === 'priority') return `${field} changed from ${before} to ${after}`;
   if (field === 'title') return `title changed: ${after}`;
   if (field === 'description') return 'description updated';
-  return `${prettyCaseFieldName(change)} updated: ${after}`;
+  return `${prettyCaseFieldName(change)} updated: ${isList(change) ? nameChanged(change) : after}`;
 }
 
 function describeAmongOthers(change: CaseFieldChange): string {
@@ -237,16 +257,30 @@ const prettyCaseFieldName = ({ field, label }: CaseFieldChange): string =>
 
 function shortenCaseLogValue(field: string, value: unknown): string {
   if (value == null) return '—';
-  if (field === 'vehicles_json' || field === 'orgs_json') return shortenList(field, value);
+  if (isList({ field })) return shortenList(field, entriesOf(value));
   const text = wordAuditValue(String(value).trim());
   return text.length > 48 ? `${text.slice(0, 45)}…` : text || 'blank';
 }
 
-function shortenList(field: string, value: unknown): string {
-  const entries = Array.isArray(value) ? value : readJsonList(String(value));
+const isList = ({ field }: Pick<CaseFieldChange, 'field'>): boolean =>
+  field === 'vehicles_json' || field === 'orgs_json';
+
+const entriesOf = (value: unknown): readonly unknown[] =>
+  Array.isArray(value) ? value : readJsonList(readText(value) || null);
+
+/** Names the entries that are new or different, or else those that are gone. */
+function nameChanged({ field, before, after }: CaseFieldChange): string {
+  const [was, is] = [entriesOf(before), entriesOf(after)];
+  const changed = [entriesNotIn(was, is), entriesNotIn(is, was), is].find(({ length }) => length) ?? [];
+  return shortenList(field, changed);
+}
+
+function shortenList(field: string, entries: readonly unknown[]): string {
+  const nameOf = WHOLE_NAMES[field === 'vehicles_json' ? 'vehicles' : 'orgs'];
   const labels = entries.map((entry) => {
     if (typeof entry !== 'object') return readText(entry);
-    return SHORT_NAMES[field === 'vehicles_json' ? 'vehicles' : 'orgs'](readRecord(entry)) || '(unnamed)';
+    const record = readRecord(entry);
+    return withNumber(nameOf(record).trim() || '(unnamed)', readText(record._number));
   });
   const named = labels.filter(Boolean);
   if (!named.length) return 'none';

@@ -201,7 +201,7 @@ describe('vehicles and organisations in a case update', () => {
     });
     assert.deepEqual(droppedVehiclePhotos, [{ filePath: '/p/b.jpg', entityKey: other }]);
     assert.deepEqual(links(), { c: '1_1' });
-    assert.deepEqual(audit().slice(1), ['Case vehicles updated: (unnamed)']);
+    assert.deepEqual(audit().slice(1), ['Case vehicles updated: B 2']);
   });
 
   test('organisations keep their links wherever they move, and a stale page changes none', () => {
@@ -222,7 +222,7 @@ describe('vehicles and organisations in a case update', () => {
     });
     cases.updateCase(1, { orgs: orgs.slice(1) });
     assert.deepEqual(links(), { bank: `1_${bankId}` });
-    assert.deepEqual(audit(), ['Case organisations updated: Shop, Bank', 'Case organisations updated: Bank']);
+    assert.deepEqual(audit(), ['Case organisations updated: Shop, Bank', 'Case organisations updated: Shop']);
   });
 });
 

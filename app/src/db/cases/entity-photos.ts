@@ -1,6 +1,6 @@
 import { basename, isAbsolute } from 'node:path';
 import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
-import { LIST_OF_TYPE, withNumber } from '../../shared/cases/namesakes.ts';
+import { LIST_OF_TYPE } from '../../shared/cases/namesakes.ts';
 import { QelError } from '../../shared/errors.ts';
 import { readVerifiedIntake, type VerifiedIntake } from '../../shared/evidence/verified-intake.ts';
 import { ENTITY_FIRST_OBSERVED_MESSAGE, type FirstObservation } from '../custody/baseline-records.ts';
@@ -9,7 +9,7 @@ import { PATH_COLUMNS } from '../path-columns.ts';
 import type { CaseUnit } from '../unit-of-work.ts';
 import { fitsAuditRow } from '../workstream/audit-log.ts';
 import { createPhotoPlaces, type EntityPhoto, type StoredPhoto } from './photo-places.ts';
-import { createNumberReader } from './record-numbers.ts';
+import { createNameReader } from './record-numbers.ts';
 import { vehicleCollectionRevision } from './vehicle-identity.ts';
 
 /** A new photo with the proof that its original came in verified. */
@@ -58,7 +58,7 @@ export function createEntityPhotos({
   addLog,
 }: CaseUnit): EntityPhotos {
   const places = createPhotoPlaces(db);
-  const readNumbers = createNumberReader(db);
+  const readNames = createNameReader(db);
   const inUse = [...PATH_COLUMNS, { table: 'cases', columns: ['vehicles_json'] }].map(
     ({ table, columns }) =>
       `EXISTS (SELECT 1 FROM ${table} WHERE ${columns.map((column) => `instr(${column}, @name)`).join(' OR ')})`,
@@ -77,11 +77,10 @@ export function createEntityPhotos({
         const noun = `${entityType.charAt(0).toUpperCase()}${entityType.slice(1)}`;
         const before = place.read(caseId, entityKey);
         if (!before) throw new Error(`${noun} not found`);
-        const number = readNumbers(LIST_OF_TYPE[entityType], caseId).get(String(entityKey));
         const meta = {
           entityType,
           entityKey,
-          name: withNumber(place.nameOf(caseId, entityKey), number),
+          name: readNames(LIST_OF_TYPE[entityType], caseId).get(String(entityKey)) ?? '',
           photoChanged: true,
           originalName: update?.originalName ?? null,
           sha256: update?.originalHash ?? null,

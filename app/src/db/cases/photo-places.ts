@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { EntityPhotoType } from '../../shared/cases/entity-photo.ts';
-import { nameOfEmbedded } from '../../shared/cases/parties.ts';
 import { sentText } from '../../shared/values/read.ts';
 import { readJsonList } from '../json-columns.ts';
 import { createEmbeddedLinks } from './embedded-links.ts';
@@ -25,8 +24,6 @@ export type StoredPhoto = { readonly [Member in keyof EntityPhoto]: EntityPhoto[
 export interface PhotoPlace {
   /** Undefined for an entity that the case doesn't have. A number names a vehicle by its place in the list. */
   read(caseId: number, key: number | string): StoredPhoto | undefined;
-  /** What people call the entity, or ''. */
-  nameOf(caseId: number, key: number | string): string;
   write(caseId: number, key: number | string, photo: EntityPhoto | null, now: string): void;
   writeHash(caseId: number, key: number | string, hash: string): void;
 }
@@ -38,13 +35,13 @@ export const ENTITY_PHOTO_TABLES = {
 } as const;
 
 export const createPhotoPlaces = (db: Database): Readonly<Record<EntityPhotoType, PhotoPlace>> => ({
-  person: placeInTable(db, ENTITY_PHOTO_TABLES.person, ['first_name', 'last_name']),
-  asset: placeInTable(db, ENTITY_PHOTO_TABLES.asset, ['name']),
-  device: placeInTable(db, ENTITY_PHOTO_TABLES.device, ['device_name']),
+  person: placeInTable(db, ENTITY_PHOTO_TABLES.person),
+  asset: placeInTable(db, ENTITY_PHOTO_TABLES.asset),
+  device: placeInTable(db, ENTITY_PHOTO_TABLES.device),
   vehicle: placeInVehicles(db),
 });
 
-function placeInTable(db: Database, table: string, nameColumns: readonly string[]): PhotoPlace {
+function placeInTable(db: Database, table: string): PhotoPlace {
   const find = db.prepare<[id: unknown, caseId: number], StoredPhoto>(`
     SELECT photo AS thumbnail, photo_original_path AS originalPath, photo_original_name AS originalName,
       photo_original_hash AS originalHash, photo_original_mime AS originalMime, photo_original_size AS originalSize
@@ -54,11 +51,6 @@ function placeInTable(db: Database, table: string, nameColumns: readonly string[
       photo_original_hash = :originalHash, photo_original_mime = :originalMime, photo_original_size = :originalSize,
       updated_at = :now
     WHERE id = :id AND case_id = :caseId`);
-  const findName = db
-    .prepare<[id: unknown, caseId: number], string>(
-      `SELECT trim(${nameColumns.map((column) => `coalesce(${column}, '')`).join(" || ' ' || ")}) FROM ${table} WHERE id = ? AND case_id = ?`,
-    )
-    .pluck();
   const setHash = db.prepare<[hash: string, id: unknown, caseId: number]>(
     `UPDATE ${table} SET photo_original_hash = ? WHERE id = ? AND case_id = ?`,
   );
@@ -72,7 +64,6 @@ function placeInTable(db: Database, table: string, nameColumns: readonly string[
   };
   return {
     read: (caseId, id) => find.get(id, caseId),
-    nameOf: (caseId, id) => findName.get(id, caseId) ?? '',
     write: (caseId, id, photo, now) => replace.run({ ...(photo ?? nothing), id, caseId, now }),
     writeHash: (caseId, id, hash) => setHash.run(hash, id, caseId),
   };
@@ -114,7 +105,6 @@ function placeInVehicles(db: Database): PhotoPlace {
       const vehicle = findVehicle(caseId, key);
       return vehicle && photoOf(vehicle);
     },
-    nameOf: (caseId, key) => nameOfEmbedded(findVehicle(caseId, key) ?? {}),
     write: (caseId, key, photo) =>
       change(caseId, key, {
         photo: photo?.thumbnail ?? '',

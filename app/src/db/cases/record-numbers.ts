@@ -1,5 +1,11 @@
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { type NamedList, numberParties, unsavedOrganisationId } from '../../shared/cases/namesakes.ts';
+import {
+  type NamedList,
+  numberParties,
+  unsavedOrganisationId,
+  WHOLE_NAMES,
+  withNumber,
+} from '../../shared/cases/namesakes.ts';
 import { readJsonList } from '../json-columns.ts';
 import { type EmbeddedRecord, identityOf, isEmbeddedRecord, nameOldTexts } from './embedded-records.ts';
 import { legacyVehicleId } from './vehicle-identity.ts';
@@ -20,10 +26,35 @@ const ROWS = {
     FROM case_alarms`,
 } as const;
 
-/** Returns the numbers of a list's records that have namesakes now, by id or identity. */
-export type ReadNumbers = (list: NamedList, caseId: number) => ReadonlyMap<string, string>;
+interface NumberedRecord {
+  /** The id of its row, or its identity. */
+  readonly id: string;
+  readonly record: object;
+  /** '' if nobody else in the list bears its name now. */
+  readonly number: string;
+}
 
-export function createNumberReader(db: Database): ReadNumbers {
+type ReadTexts = (list: NamedList, caseId: number) => ReadonlyMap<string, string>;
+
+/** Reads the numbers of a list's records, by id or identity. */
+export function createNumberReader(db: Database): ReadTexts {
+  const readRecords = createRecordReader(db);
+  return (list, caseId) => new Map(readRecords(list, caseId).map(({ id, number }) => [id, number]));
+}
+
+/** Reads the whole names of a list's records, with their numbers, by id or identity. */
+export function createNameReader(db: Database): ReadTexts {
+  const readRecords = createRecordReader(db);
+  return (list, caseId) =>
+    new Map(
+      readRecords(list, caseId).map(({ id, record, number }) => [
+        id,
+        withNumber(WHOLE_NAMES[list]({ ...record }).trim(), number),
+      ]),
+    );
+}
+
+function createRecordReader(db: Database) {
   const inRows = (list: keyof typeof ROWS) => {
     const rows = db.prepare<[caseId: number], { readonly id: number }>(
       `SELECT ${ROWS[list]} WHERE case_id = ? ORDER BY id`,
@@ -49,12 +80,12 @@ export function createNumberReader(db: Database): ReadNumbers {
       orgs: inCase('orgs_json'),
     };
 
-  return (list, caseId) => {
+  return (list: NamedList, caseId: number): NumberedRecord[] => {
     const records = readers[list](caseId);
     const numbers = numberParties(
       list,
       records.map(([, record]) => record),
     );
-    return new Map(records.map(([id], place) => [id, numbers[place] ?? '']));
+    return records.map(([id, record], place) => ({ id, record, number: numbers[place] ?? '' }));
   };
 }

@@ -1,11 +1,11 @@
 /** Reads where the parties of a case keep their photo originals, without loading their thumbnails. */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { ENTITY_PHOTO_TYPES, type EntityPhotoType } from '../../shared/cases/entity-photo.ts';
-import { LIST_OF_TYPE, withNumber } from '../../shared/cases/namesakes.ts';
+import { LIST_OF_TYPE } from '../../shared/cases/namesakes.ts';
 import { readRecord, readText } from '../../shared/values/read.ts';
 import { nameOldTexts } from '../cases/embedded-records.ts';
 import { ENTITY_PHOTO_TABLES } from '../cases/photo-places.ts';
-import { createNumberReader } from '../cases/record-numbers.ts';
+import { createNameReader } from '../cases/record-numbers.ts';
 import { legacyVehicleId } from '../cases/vehicle-identity.ts';
 import { validEntityKey } from '../custody/entity-photo-relocations.ts';
 import { readJsonValue } from '../json-columns.ts';
@@ -21,7 +21,7 @@ export interface EntityOriginalRow {
   readonly entityKey: number | string;
   readonly createdAt: string | null;
   /** Whose photo it is. */
-  readonly owner: string | null;
+  readonly owner: string;
   readonly path: string | null;
   readonly hash: string | null;
   readonly name: string | null;
@@ -34,12 +34,6 @@ const TABLE_COLUMNS = `id, created_at AS createdAt, photo_original_path AS path,
   photo_original_name AS name, photo_original_mime AS mime, photo_original_size AS size,
   coalesce(photo, '') <> '' AS hasThumbnail`;
 
-const OWNERS = {
-  person: "trim(coalesce(first_name, '') || ' ' || coalesce(last_name, ''))",
-  asset: 'name',
-  device: 'device_name',
-} as const;
-
 const STORED_VEHICLES =
   "SELECT coalesce(nullif(vehicles_json, ''), '[]') AS list FROM cases WHERE id = :caseId";
 
@@ -47,14 +41,14 @@ const vehicleText = (member: string) => `CAST(vehicle ->> '${member}' AS TEXT)`;
 
 const VEHICLE_ROWS = `
   SELECT kind, vehicle ->> '_qelEntityId' AS storedId, NULL AS createdAt,
-    trim(coalesce(${vehicleText('make')}, '') || ' ' || coalesce(${vehicleText('model')}, '')) AS owner,
     ${vehicleText('photoOriginalPath')} AS path, ${vehicleText('photoOriginalHash')} AS hash,
     ${vehicleText('photoOriginalName')} AS name, ${vehicleText('photoOriginalMime')} AS mime,
     vehicle ->> 'photoOriginalSize' AS size, coalesce(vehicle ->> 'photo', '') <> '' AS hasThumbnail
   FROM (SELECT key, type AS kind, iif(type = 'object', value, '{}') AS vehicle FROM json_each((${STORED_VEHICLES})))
   ORDER BY key`;
 
-type Stored = Omit<EntityOriginalRow, 'entityType' | 'entityKey'>;
+type StoredOriginal = Omit<EntityOriginalRow, 'owner'>;
+type Stored = Omit<StoredOriginal, 'entityType' | 'entityKey'>;
 
 /** People, assets, devices and vehicles, in that order. */
 export function readEntityOriginals(
@@ -62,14 +56,11 @@ export function readEntityOriginals(
   caseId: number,
   selected: OriginalSelection['entities'],
 ): EntityOriginalRow[] {
-  const readNumbers = createNumberReader(db);
+  const readNames = createNameReader(db);
   return ENTITY_PHOTO_TYPES.flatMap((entityType): EntityOriginalRow[] => {
     const rows = readRows(db, caseId, entityType, selected);
-    const numbers = rows.length ? readNumbers(LIST_OF_TYPE[entityType], caseId) : new Map<string, string>();
-    return rows.map((row) => ({
-      ...row,
-      owner: withNumber(row.owner ?? '', numbers.get(String(row.entityKey))),
-    }));
+    const names = rows.length ? readNames(LIST_OF_TYPE[entityType], caseId) : new Map<string, string>();
+    return rows.map((row) => ({ ...row, owner: names.get(String(row.entityKey)) ?? '' }));
   });
 }
 
@@ -78,7 +69,7 @@ function readRows(
   caseId: number,
   entityType: EntityPhotoType,
   selected: OriginalSelection['entities'],
-): EntityOriginalRow[] {
+): StoredOriginal[] {
   const keys =
     selected === 'all'
       ? selected
@@ -86,7 +77,7 @@ function readRows(
   if (!keys.length) return [];
   if (entityType === 'vehicle')
     return inRequestedOrder(readVehicles(db, caseId), keys, (row) => row.entityKey);
-  const source = `SELECT ${TABLE_COLUMNS}, ${OWNERS[entityType]} AS owner FROM ${ENTITY_PHOTO_TABLES[entityType]}`;
+  const source = `SELECT ${TABLE_COLUMNS} FROM ${ENTITY_PHOTO_TABLES[entityType]}`;
   return selectRows<Stored & { id: number }>(db, source, caseId, keys).map(({ id, ...stored }) => ({
     entityType,
     entityKey: id,
@@ -94,7 +85,7 @@ function readRows(
   }));
 }
 
-function readVehicles(db: Database, caseId: number): EntityOriginalRow[] {
+function readVehicles(db: Database, caseId: number): StoredOriginal[] {
   const ask = (sql: string) => db.prepare<[object], unknown>(sql).pluck().get({ caseId });
   if (ask(`SELECT iif(json_valid(list), json_type(list), NULL) FROM (${STORED_VEHICLES})`) !== 'array') {
     throw invalidIdentity();
@@ -112,8 +103,7 @@ function readVehicles(db: Database, caseId: number): EntityOriginalRow[] {
     if (kind !== 'object' && kind !== 'text') throw invalidIdentity();
     const entityKey = readText(storedId) || legacyVehicleId(readRecord(whole[index]), index);
     const isValid = validEntityKey('vehicle', entityKey);
-    const { owner: _owner, ...photo } = stored;
-    if (!isValid && !Object.values(photo).some(Boolean)) return [];
+    if (!isValid && !Object.values(stored).some(Boolean)) return [];
     if (!isValid || seen.has(entityKey)) throw invalidIdentity();
     seen.add(entityKey);
     return { entityType: 'vehicle' as const, entityKey, ...stored };

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { createRepositories } from '../../db/qel-db.ts';
 import { openTestDatabase } from '../../db/test-database.ts';
+import { numberParties } from '../../shared/cases/namesakes.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { summarizeAuditMetadata } from './audit-summary.ts';
 
@@ -58,7 +59,7 @@ function readTimeline(known: Map<string, string>, told: string): void {
     .split(/ · |; |\. /);
   for (const fact of facts) {
     const change =
-      /^(?:\S+: )?(?<field>.+?) (?:changed from (?<from>“.*?”|.*?) to (?<to>.*)|cleared \(was (?<was>.*)\))$/;
+      /^(?:Ford \w+: |\S+: )?(?<field>.+?) (?:changed from (?<from>“.*?”|.*?) to (?<to>.*)|cleared \(was (?<was>.*)\))$/;
     const { field, from, was = from, to } = change.exec(fact)?.groups ?? {};
     if (field) {
       assert.equal(unquoted(was), known.get(field), fact);
@@ -153,6 +154,30 @@ describe('the printed timeline alone tells what was said at each moment by', () 
       }
     });
   }
+});
+
+test('the timeline says which of two namesakes was changed, and nothing of the other one', () => {
+  const { db, caseId, told } = openCase();
+  const addAll = (list: 'vehicles' | 'orgs', records: readonly Fields[]) => {
+    for (const record of records) db.updateCase(caseId, { [list]: { add: record } });
+    return (db.getCaseBundle(caseId)?.case[list] ?? []) as readonly object[];
+  };
+  const vans = addAll('vehicles', [
+    { make: 'Ford', model: 'Transit', plate: 'A 1' },
+    { make: 'Ford', model: 'Transit', plate: 'B 2' },
+  ]);
+  const change = (list: 'vehicles' | 'orgs', shown: unknown, changes: Fields) => {
+    const { _qelEntityId: update } = readRecord(shown);
+    db.updateCase(caseId, { [list]: { update, changes, expected: shown } });
+  };
+  change('vehicles', vans[1], { color: 'Black' });
+  assert.equal(told(), 'vehicles: Ford Transit B 2: color changed to Black.');
+
+  const banks = addAll('orgs', [{ name: 'Bank' }, { name: 'Bank' }]);
+  const [, number] = numberParties('orgs', banks);
+  assert.equal(told(), `organisations: Bank (no. ${number}) added.`);
+  change('orgs', banks[1], { phone: '12' });
+  assert.equal(told(), `organisations: Bank (no. ${number}): phone changed to 12.`);
 });
 
 test('of a long text, the timeline keeps and tells the part that has changed, with all else of that save', () => {

@@ -100,6 +100,9 @@ const PHOTO = { originalName: 'old.jpg', originalSize: 5, originalHash: HASH };
 test("a row's metadata is summarised in some redacted lines", () => {
   for (const [meta, expected] of [
     [{ summary: ' ', note: ' two \n words ', fileName: 'a' }, 'two words'],
+    // What the application has worded reads from the left, whoever it begins with.
+    [{ summary: 'محمد threatened Sara' }, '\u200eمحمد threatened Sara'],
+    [{ reason: 'محمد said so' }, 'محمد said so'],
     [{ reason: 'x'.repeat(241) }, `${'x'.repeat(237)}...`],
     [{ reason: `${'x'.repeat(236)}📷long` }, `${'x'.repeat(236)}...`],
     [{ changes: [{ field: 'ref', before: 'PR-12', after: '' }] }, 'ref cleared (was PR-12).'],
@@ -149,7 +152,7 @@ test("a row's metadata is summarised in some redacted lines", () => {
           },
         ],
       },
-      'vehicles: C 4 added; B 2 removed with the photo b.jpg (5 B); Ford: plate changed from A 1 to A 3; Ford: color changed to Red.',
+      'vehicles: C 4 added; B 2 removed with the photo b.jpg (5 B); Ford A 3: plate changed from A 1 to A 3; Ford A 3: color changed to Red.',
     ],
     [
       {

@@ -17,8 +17,8 @@ const trimmed = (...texts: readonly unknown[]): readonly string[] => texts.map(r
 
 /**
  * The whole name of a record in each list of a case; '' if it has none. Vehicles and organisations of the oldest cases may
- * have only a `name`, `label` or `title`. SQL that has to name a record spells it itself, in `db/cases/photo-places.ts`,
- * `db/outputs/entity-originals.ts`, `db/backup/readiness/entity-photos.ts` and `db/search/search-sections.ts`.
+ * have only a `name`, `label` or `title`. SQL spells names itself in `db/backup/readiness/entity-photos.ts` and
+ * `db/search/search-sections.ts`.
  */
 export const WHOLE_NAMES = {
   people: ({ firstName, lastName }) => joined(' ', firstName, lastName),

@@ -1,4 +1,5 @@
 /** What an audit row's metadata says, in the same words on the page and on papers. */
+import { WHOLE_NAMES, withNumber } from '../cases/namesakes.ts';
 import { nameOfEmbedded } from '../cases/parties.ts';
 import { formatMapPoint } from '../maps/item-texts.ts';
 import { excerptAt, excerptsOfChange, fmtBytes, takeFitting } from '../text.ts';
@@ -165,7 +166,7 @@ const identityOf = ({ _qelEntityId }: Fields): string => readText(_qelEntityId);
 
 /** Finds the same record in a list: by its identity or, if either of them has none yet, by its content. */
 function finderIn(records: readonly Fields[]): (record: Fields) => Fields | undefined {
-  const contentOf = ({ _qelEntityId, ...content }: Fields) => JSON.stringify(content);
+  const contentOf = ({ _qelEntityId, _number, ...content }: Fields) => JSON.stringify(content);
   const byIdentity = new Map(records.map((record) => [identityOf(record), record]));
   const byContent = new Map(records.map((record) => [contentOf(record), record]));
   return (record) => {
@@ -176,10 +177,15 @@ function finderIn(records: readonly Fields[]): (record: Fields) => Fields | unde
   };
 }
 
-const nameOf = (record: Fields): string =>
-  excerptAt(nameOfEmbedded(record) || '(unnamed)', 0, MAX_NAME_LENGTH);
+const nameOf = (record: Fields, name = nameOfEmbedded(record)): string =>
+  withNumber(excerptAt(name || '(unnamed)', 0, MAX_NAME_LENGTH), readText(record._number));
 
-const isTold = (field: string): boolean => field !== '_qelEntityId' && !field.startsWith('photo');
+/** With the plate: the case may have several cars of one model. */
+const wholeNameOf = (record: Fields): string =>
+  nameOf(record, WHOLE_NAMES.vehicles(record).trim() || undefined);
+
+/** Not so are the record's identity, its number and its photo. */
+const isTold = (field: string): boolean => !/^(?:_|photo)/.test(field);
 
 /** What the record says besides its name. */
 function describeContent(record: Fields, longest: number): string {
@@ -197,7 +203,7 @@ const describeRecord = (record: Fields, before: Fields = record, longest: number
     .filter((field) => JSON.stringify(before[field] ?? '') !== JSON.stringify(record[field] ?? ''))
     .map((field) => {
       const change = describeValue(wordsOf(field), before[field], record[field], longest);
-      return `${nameOf(record)}: ${change || `${wordsOf(field)} changed`}`;
+      return `${wholeNameOf(record)}: ${change || `${wordsOf(field)} changed`}`;
     });
 
 /** Tags are logged as the whole list before and after the change. */

@@ -1,9 +1,11 @@
 /** The photo originals of people, assets, devices and vehicles. */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { EntityPhotoType } from '../../../shared/cases/entity-photo.ts';
+import { LIST_OF_TYPE, withNumber } from '../../../shared/cases/namesakes.ts';
 import { readRecord, readText, sentText } from '../../../shared/values/read.ts';
 import { identityOf } from '../../cases/embedded-records.ts';
 import { ENTITY_PHOTO_TABLES } from '../../cases/photo-places.ts';
+import { createNumberReader } from '../../cases/record-numbers.ts';
 import { readJsonList } from '../../json-columns.ts';
 import { type BackupBlocker, type BackupEvidenceItem, type OnlyEntity, PHASE } from './inventory-types.ts';
 import { locate } from './original-files.ts';
@@ -32,7 +34,20 @@ export function listEntityPhotos(db: Database, itemCount: number, only?: OnlyEnt
   const tables = (['person', 'asset', 'device'] as const).filter((type) => !only || only.entityType === type);
   const rows = tables.flatMap((type) => readTable(db, type, only));
   const vehicles = !only || only.entityType === 'vehicle' ? readVehicles(db, only) : [];
-  return [...rows, ...vehicles].map((row, index) => describe(row, itemCount + index));
+  const numberOf = createNumberFinder(db);
+  return [...rows, ...vehicles].map((row, index) => describe(row, itemCount + index, numberOf(row)));
+}
+
+/** Reads each list of a case once. */
+function createNumberFinder(db: Database): (row: PhotoRow) => string | undefined {
+  const readNumbers = createNumberReader(db);
+  const known = new Map<string, ReturnType<typeof readNumbers>>();
+  return ({ caseId, entityType, entityKey }) => {
+    const list = `${entityType} ${caseId}`;
+    const numbers = known.get(list) ?? readNumbers(LIST_OF_TYPE[entityType], caseId);
+    known.set(list, numbers);
+    return numbers.get(String(entityKey));
+  };
 }
 
 function readTable(db: Database, type: keyof typeof NAMES, only?: OnlyEntity): PhotoRow[] {
@@ -66,12 +81,12 @@ function readVehicles(db: Database, only?: OnlyEntity): PhotoRow[] {
     );
 }
 
-function describe(row: PhotoRow, place: number): BackupEvidenceItem {
+function describe(row: PhotoRow, place: number, number: string | undefined): BackupEvidenceItem {
   const { caseId, caseNo, entityType, entityKey } = row;
   const { filePath, file } = locate(row.path);
   const baseline = readBaseline(row.hash);
   const title = TITLES[entityType];
-  const name = row.name.trim();
+  const name = withNumber(row.name.trim(), number);
   const jobLabel = `${entityType} photo ${entityKey}`;
 
   function findBlocker(): BackupBlocker | null {

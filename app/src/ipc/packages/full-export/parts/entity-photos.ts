@@ -31,7 +31,7 @@ const GROUPS = [
   {
     folder: 'Vehicles',
     list: 'vehicles',
-    labels: (one: Party) => [joined(one.make, one.model), one.plate, 'vehicle'],
+    labels: (one: Party) => [joined(one.make, one.model, one.plate), one.name, 'vehicle'],
   },
   { folder: 'Assets', list: 'assets', labels: (one: Party) => [one.name, 'asset'] },
   {
