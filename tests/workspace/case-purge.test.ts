@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { beginPurgeJournal, purgeJournalFolder } from '../../app/src/db/cases/purge/purge-journal.ts';
@@ -199,6 +199,29 @@ test('a package is purged on any drive but a FAT stick, and what has taken its p
   pretendFatVolume(t);
   assert.deepEqual(plan(), [0, ['unsafe_path', 'unsafe_path']]);
   assert.deepEqual(readdirSync(drive), ['case.zip', 'folder']);
+});
+
+test('a package that is gone was deleted by hand if its folder is there, unless that is the top of a drive', () => {
+  const dataRoot = newFolder('purge');
+  const rows: [path: string, reason?: string][] = [
+    [join(dataRoot, 'exports', '1.zip')],
+    [join(newFolder('there'), '2.zip')],
+    [join(newFolder('there'), 'away', '3.zip'), 'missing_folder'],
+    [join(parse(dataRoot).root, '4.zip'), 'missing_package'], // Another stick may have its letter.
+  ];
+  const { preserved } = buildCasePurgeArtifactManifest(
+    {
+      evidenceRows: [],
+      packages: rows.map(([file_path]) => ({ file_path, size_bytes: 4 })),
+      entityPhotoPaths: [],
+      folders: [],
+    },
+    { caseNo: 'CASE-1', dataRoot, evidenceRoot: join(dataRoot, 'evidence'), provenPackages: new Map() },
+  );
+  assert.deepEqual(
+    preserved.map(({ targetPath, reason }) => [targetPath, reason]),
+    rows.filter(([, reason]) => reason),
+  );
 });
 
 test('the audit row of a purge stays small, however many files were kept', () => {

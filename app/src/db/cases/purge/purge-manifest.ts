@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync } from 'node:fs';
-import { dirname, join, normalize, resolve } from 'node:path';
+import { dirname, join, normalize, parse, resolve } from 'node:path';
 import type { LeftFile } from '../../../shared/cases/left-file.ts';
 import {
   type ArtifactPathIdentity,
@@ -42,6 +42,7 @@ const NOTES = {
   unproven_package: 'not removed, since nothing proves that it still is the package as it was exported',
   network_share: 'not removed, on a network share, which QEL does not open by itself',
   missing_folder: 'not removed, since its drive or folder was not there',
+  missing_package: 'not removed, since it was not on the drive that is there now',
 } as const;
 
 type PreservationReason = keyof typeof NOTES;
@@ -201,8 +202,12 @@ function findRefusal(
 ): PreservationReason | undefined {
   const isInWorkspace = isInside(join(dataRoot, 'exports'), targetPath);
   if (!mayExist(targetPath)) {
+    if (isInWorkspace) return undefined;
     // A package that was deleted by hand usually leaves its folder; a stick that isn't plugged in leaves nothing.
-    return isInWorkspace || mayExist(dirname(targetPath)) ? undefined : 'missing_folder';
+    const { dir, root } = parse(targetPath);
+    if (!mayExist(dir)) return 'missing_folder';
+    // The top of a drive is there, too, when another stick has its letter.
+    return dir === root ? 'missing_package' : undefined;
   }
   if (isInWorkspace) {
     // Earlier versions saved packages there. Nothing in the workspace is private to one user.
