@@ -280,4 +280,18 @@ test('the wizard imports its queued files into the new case', async (t) => {
   assert.match(await textOf(page, '.sidebar-case'), /Fire in hall C.*ACTIVE/);
   assert.ok(await page.$('#view-case.active'));
   assert.deepEqual(await textsOf(page, '#ncw-file-list li'), []);
+
+  await t.test('File activity tells of a question in another window, until it is answered', async () => {
+    const steps = await page.evaluateHandle(() => {
+      const told: unknown[] = [];
+      qelApi.onFileJobProgress(({ kind, currentStep = '' }) => kind === 'progress' && told.push(currentStep));
+      return told;
+    });
+    app.answerDialogs(newFiles('plan.pdf'), 'Import Anyway', 'Skip');
+    await press(page, '#topbar-actions [data-qel-action="case-add-files"]');
+    const question = 'Waiting for your answer in another window';
+    const told = await steps.jsonValue();
+    const next = told.filter((_step, place) => told[place - 1] === question);
+    assert.deepEqual(next, ['', '']); // About its name, and about its content.
+  });
 });

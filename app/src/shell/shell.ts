@@ -166,8 +166,8 @@ export interface SaveDialog {
 
 /** The operating system's dialogs. A dialog that the user closes counts as cancelled; one that can't open rejects. */
 export interface SystemDialogs {
-  /** Returns the index of the pressed button. */
-  showMessageBox(box: MessageBox, owner?: ShellWindow): Promise<number>;
+  /** Returns the index of the pressed button. Closes as cancelled when `withdrawn` is aborted. */
+  showMessageBox(box: MessageBox, owner?: ShellWindow, withdrawn?: AbortSignal): Promise<number>;
   showErrorBox(title: string, text: string): Promise<void>;
   showTextBox(box: TextBox, owner?: ShellWindow): Promise<void>;
   showOpenDialog(

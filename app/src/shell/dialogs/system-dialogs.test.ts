@@ -126,9 +126,11 @@ test('a dialog closes with its window, and when it is withdrawn', { timeout: 60_
     dialogs.showSaveDialog({}, owner),
     dialogs.showSaveDialog({}, undefined, withdrawn.signal),
   ];
+  const pressed = dialogs.showMessageBox(box, undefined, withdrawn.signal);
   for (const close of closed) close();
   withdrawn.abort();
   assert.deepEqual(await Promise.all(answers), Array(2).fill({ canceled: true, filePath: '' }));
+  assert.equal(await pressed, box.cancelId);
 });
 
 test('a test answers dialogs in order, adds answers as it goes, and reads what was asked', async () => {

@@ -21,8 +21,10 @@ export function openSystemDialogs({ headless, answers }: DialogOptions): SystemD
 }
 
 export const dialogsThrough = (backend: DialogBackend): SystemDialogs => ({
-  showMessageBox: async (box, owner) =>
-    (await askFor(owner, (signal) => backend.pressButton(withVisibleControls(box), signal))) ?? box.cancelId,
+  async showMessageBox(box, owner, withdrawn) {
+    const ask = (signal: AbortSignal) => backend.pressButton(withVisibleControls(box), signal);
+    return (await askFor(owner, ask, withdrawn)) ?? box.cancelId;
+  },
   async showErrorBox(title, message) {
     const box = { type: 'error', title, message, buttons: ['OK'], defaultId: 0, cancelId: 0 } as const;
     await askFor(undefined, (signal) => backend.pressButton(box, signal));

@@ -1,7 +1,8 @@
 /** The system message boxes of an import. */
 import type { BlockedImport } from '../../../shared/evidence/import-result.ts';
 import { shortenMiddle } from '../../../shared/text.ts';
-import type { Shell } from '../../../shell/shell.ts';
+import type { Shell, SystemDialogs } from '../../../shell/shell.ts';
+import type { FileOperation } from '../../../utils/files/index.ts';
 
 /** A system box can't scroll: with every name of a large selection its buttons would be off the screen. */
 const MAX_LISTED_NAMES = 15;
@@ -17,7 +18,32 @@ export interface ImportPrompts {
   ): Promise<'import' | 'skip' | 'skipAll'>;
 }
 
-export const createImportPrompts = (shell: Pick<Shell, 'dialogs' | 'windows'>): ImportPrompts => ({
+interface BoxShell extends Pick<Shell, 'windows'> {
+  readonly dialogs: Pick<SystemDialogs, 'showMessageBox'>;
+}
+
+/**
+ * On Linux, a box may lie behind the application's window, so File activity tells that it is open. Cancelling the import
+ * closes it.
+ */
+export const toldInFileActivity = (
+  { dialogs, windows }: BoxShell,
+  { signal, reportProgress }: Pick<FileOperation, 'signal' | 'reportProgress'>,
+): BoxShell => ({
+  windows,
+  dialogs: {
+    async showMessageBox(box, owner) {
+      reportProgress({ currentStep: 'Waiting for your answer in another window' });
+      try {
+        return await dialogs.showMessageBox(box, owner, signal);
+      } finally {
+        reportProgress({});
+      }
+    },
+  },
+});
+
+export const createImportPrompts = (shell: BoxShell): ImportPrompts => ({
   async showBlockedFiles(blocked, limitBytes) {
     const files = blocked.map(
       ({ originalName, sizeBytes }) => `• ${shortenMiddle(originalName)} (${formatBytesShort(sizeBytes)})`,

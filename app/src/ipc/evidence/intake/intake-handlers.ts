@@ -5,7 +5,7 @@ import { assertFileJobAuthority, runIntakeOperation } from '../../../utils/files
 import { consumeTrustedFileSelection } from '../../files/trusted-file-selection.ts';
 import type { IpcHandlerContext } from '../../handler-context.ts';
 import { createEvidenceIntakeService, type ImportOptions } from './evidence-intake-service.ts';
-import { createImportPrompts } from './import-prompts.ts';
+import { createImportPrompts, toldInFileActivity } from './import-prompts.ts';
 import { cancelledResultOf } from './import-tally.ts';
 
 type Needs = Pick<IpcHandlerContext, 'attach' | 'shell' | 'dataDir' | 'caseDb' | 'settings' | 'results'>;
@@ -14,9 +14,6 @@ export const ARCHIVED_REFUSAL = 'Archived cases are read-only. Restore the case 
 
 /** The two ways in for files. In both, the paths come from the host's own picker. */
 export function registerIntakeHandlers({ attach, shell, dataDir, caseDb, settings, results }: Needs): void {
-  const prompts = createImportPrompts(shell);
-  const { importEvidenceFiles } = createEvidenceIntakeService({ dataDir, settings, results, prompts });
-
   function runImport(
     db: QelDb,
     payload: { readonly caseId?: unknown; readonly asEvidence?: unknown; readonly operationId?: unknown },
@@ -26,14 +23,18 @@ export function registerIntakeHandlers({ attach, shell, dataDir, caseDb, setting
     const asEvidence = payload.asEvidence === true;
     return runIntakeOperation(
       'evidenceIntake',
-      ({ signal, reportProgress }) =>
-        importEvidenceFiles(db, readId(payload.caseId), {
+      (operation) => {
+        const prompts = createImportPrompts(toldInFileActivity(shell, operation));
+        const { importEvidenceFiles } = createEvidenceIntakeService({ dataDir, settings, results, prompts });
+        const { signal, reportProgress } = operation;
+        return importEvidenceFiles(db, readId(payload.caseId), {
           ...options,
           asEvidence,
           signal,
           operationId,
           reportProgress,
-        }),
+        });
+      },
       { operationId },
     );
   }
