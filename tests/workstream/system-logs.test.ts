@@ -13,7 +13,7 @@ import { daysAgo, storeLogs } from './stored-logs.ts';
 test('the System Logs', async (t) => {
   const csv = join(newFolder('out'), 'logs.csv');
   const workstation = lockableWorkstation();
-  const { page, workspace } = await openSignedIn(t, {
+  const { page, workspace, answerDialogs } = await openSignedIn(t, {
     dialogs: [csv, csv],
     environment: workstation.environment,
   });
@@ -88,6 +88,20 @@ test('the System Logs', async (t) => {
     await page.keyboard.press('Backspace');
     await passTime(page, 10_000);
     await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
+  });
+
+  await t.test('the question before a sign-out names an export that it would end', async () => {
+    answerDialogs(null);
+    const question = () => page.$eval('#db-modal', (dialog) => dialog.textContent);
+    await page.evaluate(() => {
+      for (const id of ['syslogs-export-full-btn', 'nav-logout']) document.getElementById(id)?.click();
+    });
+    await settled(page);
+    assert.match(await question(), /will be lost: the export of the system logs\./);
+    await page.keyboard.press('Escape');
+    await press('#nav-logout');
+    assert.doesNotMatch(await question(), /will be lost/);
+    await page.keyboard.press('Escape');
   });
 
   await t.test('the end of the session leaves no row in the page', async () => {

@@ -12,6 +12,7 @@ import { el, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { createNewestAnswer } from '../../page/newest-answer.ts';
+import { onListUnsaved } from '../../page/pending-edits.ts';
 import { followSession, onSessionEnd } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { provideView } from '../../page/view-work.ts';
@@ -33,6 +34,8 @@ let context: Pick<PageContext, 'api' | 'showToast' | 'reveal'>;
 /** Newest first. Null until a load has succeeded. */
 let sysLogs: readonly SysLogViewModel[] | null = null;
 const newestRows = createNewestAnswer(followSession);
+/** File activity doesn't list them. */
+let exportsUnderWay = 0;
 
 const filterSysLogs = debounce(() => drawPage(1), FILTER_DELAY_MS);
 
@@ -54,6 +57,7 @@ export const qelSystemLogsUi = Object.freeze({
       'syslogs-clear': clearSysLogFilters,
       'syslogs-page': ({ dataset }) => drawPage(Number(dataset.page)),
     });
+    onListUnsaved(() => exportsUnderWay > 0 && 'the export of the system logs');
     onSessionEnd(() => {
       setRows(null);
       clearSysLogFilters();
@@ -152,7 +156,9 @@ async function reportExport(
   exported: string,
   failed: string,
 ): Promise<void> {
+  exportsUnderWay += 1;
   const answer = await request.catch((error) => ({ error: hostMessageOf(error) }));
+  exportsUnderWay -= 1;
   if (isSavedOutput(answer)) {
     const saved = `${exported} (${answer.count} system log ${answer.count === 1 ? 'entry' : 'entries'})`;
     const { tone, message } = savedOutputFeedback(answer, {
