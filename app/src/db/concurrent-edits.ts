@@ -23,7 +23,7 @@ export const isAsShown = (stored: Fields, shown: Fields): boolean =>
   Object.keys(shown).every((name) => NOT_SHOWN.has(name) || textOf(stored[name]) === textOf(shown[name]));
 
 interface DescribedEdits {
-  /** The edits as they were sent, but of a long text only the part that has changed. */
+  /** The edits, with texts as they were merged. Of a long text, only the part that has changed. */
   readonly patch: Fields;
   /** What the changed fields had said. */
   readonly was?: Fields;

@@ -31,7 +31,7 @@ export interface EvidenceEdits {
   editEvidenceMetadata(key: EvidenceKey, patch: EvidenceColumns, actor: string): void;
   /**
    * Stores the note; '' clears it. `expected` is the text being replaced, so that another user's changes are merged
-   * in. Returns the stored note.
+   * in. Returns the stored text, and whether a line that both have changed now stands in it twice.
    */
   editEvidenceNote(key: EvidenceKey, note: unknown, actor: string, expected?: unknown): MergedText;
   /** Takes a whole list, or a `ListChange`, which keeps what others have changed. Returns the stored flags. */

@@ -33,7 +33,7 @@ export function recordHandlers(
       (given: Given, { actor }: Call): UpdatedRecord => {
         const { caseId, id } = idsIn(given);
         const patch = readPatch(given.patch);
-        // The audit row keeps the whole patch, and in it who sent it.
+        // The patch in the audit row names who sent it.
         const outcome = choose(ensureDb())(caseId, id, { ...patch, actor }, actor);
         const updated = entityRef(entity, id, { caseId, fields: Object.keys(patch) });
         return mutationResult({

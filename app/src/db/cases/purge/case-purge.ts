@@ -1,3 +1,12 @@
+/**
+ * Removes an archived case with its files and records.
+ *
+ *   Phase                                               After a crash here, the next open …
+ *   1. check the case, list its files                   finds everything as it was
+ *   2. write the journal, give the files hidden names   gives the files their names back
+ *   3. delete the records, in one transaction           does the same; after the commit, deletes the files
+ *   4. delete the files, then the journal               deletes the files that are left
+ */
 import { dirname, join } from 'node:path';
 import { describeLeftFile, type LeftFile } from '../../../shared/cases/left-file.ts';
 import { messageOf, QelError } from '../../../shared/errors.ts';
