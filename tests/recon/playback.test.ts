@@ -173,13 +173,14 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
       assert.equal((await findClip('Hall')).start, hall.start);
       await press(open);
       await press('#recon-drawer [title="Set start to current playhead"]');
+      const placed = await findClip('Hall');
       await saveField('#recon-clip-start', '');
       assert.deepEqual([(await findClip('Hall')).start, (await findClip('Hall')).end], ['', '']);
       await press(open);
       await press('#recon-drawer [title="Set start to current playhead"]');
       assert.deepEqual(
         [(await findClip('Hall')).start, (await findClip('Hall')).end],
-        [hall.start, hall.end],
+        [placed.start, placed.end],
       );
     },
   );

@@ -12,12 +12,15 @@ import { makeRecording } from './recordings.ts';
 declare const qelApi: QelApi;
 
 const GIVEN = '2026-03-04T20:00:00.000Z';
+const PLACE = '#recon-drawer [title="Set start to current playhead"]';
 
 test('a video has no time until somebody gives it', { skip: noFfmpeg }, async (t) => {
   const gate = makeRecording(newFolder('videos'), 'plain.mp4');
   const yard = join(newFolder('videos'), 'yard.mp4');
   copyFileSync(gate, yard);
-  const { page, colleague } = await openForTwo(t, { dialogs: [[gate, yard]] });
+  const hall = join(newFolder('videos'), 'hall.mp4');
+  copyFileSync(gate, hall);
+  const { page, colleague } = await openForTwo(t, { dialogs: [[gate, yard], [hall]] });
   await page.evaluate(async () => {
     const { caseId } = await qelApi.caseCreate({ title: 'Night', autoCaseNumber: true });
     await qelApi.reconSessionCreate(caseId, {});
@@ -43,8 +46,12 @@ test('a video has no time until somebody gives it', { skip: noFfmpeg }, async (t
   await settled(page);
   assert.deepEqual((await times()).map(Boolean), [false, true]);
 
-  // A colleague gives its time while its drawer is open.
+  // Nobody has set the playhead yet.
   await press(page, '[data-qel-action="recon-show-clip"][data-clip-id="1"]');
+  await press(page, PLACE);
+  assert.deepEqual((await times()).map(Boolean), [false, true]);
+
+  // A colleague gives its time while its drawer is open.
   const start = () => page.$eval('#recon-clip-start', (field) => (field as HTMLInputElement).value);
   assert.equal(await start(), '');
   await page.type('#recon-clip-label', 'Gate ');
@@ -52,4 +59,30 @@ test('a video has no time until somebody gives it', { skip: noFfmpeg }, async (t
   await press(page, '#recon-drawer .btn-primary');
   assert.ok((await times()).includes(GIVEN));
   assert.ok(!(await places()).includes(NOT_PLACED));
+
+  // Opened and played at a time that nobody has chosen, a video is placed where the playhead was set before.
+  await press(page, '[data-qel-action="recon-add-clip"]');
+  await press(page, '[data-qel-action="recon-drawer-close"]');
+  const startOfHall = () =>
+    page.evaluate(async () => (await qelApi.reconClipList(1)).find(({ id }) => id === 3)?.clipStartAt);
+  const playhead = () => page.$eval('#recon-playhead-time', ({ textContent }) => textContent);
+  const leaves = (time: string | null) =>
+    page.waitForFunction(
+      (before) => document.getElementById('recon-playhead-time')?.textContent !== before,
+      { polling: 'raf' },
+      time,
+    );
+  const before = await playhead();
+  await page.mouse.click(bar.x - 200, bar.y - 40);
+  await leaves(before);
+  const chosen = await playhead();
+  await press(page, '[data-qel-action="recon-show-clip"][data-clip-id="3"]');
+  await leaves(chosen);
+  const opened = await playhead();
+  await press(page, '#recon-play-btn');
+  await leaves(opened);
+  await press(page, '#recon-play-btn');
+  await press(page, PLACE);
+  assert.equal((await startOfHall())?.slice(11, 23), chosen);
+  assert.equal(await playhead(), chosen);
 });

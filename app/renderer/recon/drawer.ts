@@ -102,9 +102,11 @@ export async function openDrawer(content: DrawerContent): Promise<boolean> {
   return true;
 }
 
+export const isRecordOpen = (record: string): boolean => shown?.record === record;
+
 /** Returns whether the drawer shows this record already. It then gets the focus, and what is being typed there stays. */
 export function returnToDrawer(record: string): boolean {
-  if (shown?.record !== record) return false;
+  if (!isRecordOpen(record)) return false;
   const drawer = el('recon-drawer');
   if (!drawer.contains(document.activeElement)) drawer.focus();
   return true;

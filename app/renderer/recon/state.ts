@@ -126,8 +126,11 @@ export function showEvents(shown: ShownEvents): void {
   eventsShown.emit();
 }
 
-/** `jump`: to another time. `drag`: under the pointer. `play`: with the clock. `zoom`: only the span has changed. */
-export type TimeMove = 'jump' | 'drag' | 'play' | 'zoom';
+/**
+ * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `visit`: to a video that has no
+ * time yet. `drag`: under the pointer. `play`: with the clock. `zoom`: only the span has changed.
+ */
+export type TimeMove = 'jump' | 'show' | 'visit' | 'drag' | 'play' | 'zoom';
 
 export function moveTime(move: TimeMove, { playheadMs = recon.playheadMs, spanMs = recon.spanMs }): void {
   Object.assign(recon, { playheadMs, spanMs });

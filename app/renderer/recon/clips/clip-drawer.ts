@@ -49,7 +49,7 @@ export async function openClipDrawer(clip: ReconClip): Promise<void> {
   if (returnToDrawer(record)) return;
   const update = { type: 'button', ...gateOf(reconChannels.reconClipUpdate) };
   const remove = { type: 'button', ...gateOf(reconChannels.reconClipRemove) };
-  const place = makePlaceButton(reconChannels.reconClipUpdate);
+  const place = makePlaceButton(reconChannels.reconClipUpdate, (startMs) => placeClip(id, startMs, form));
   const save = make('button', { ...update, class: 'btn btn-primary shows-busy' }, icon('check'), 'Save');
   const form = makeClipForm(clip, place);
   const footer = make(
@@ -68,7 +68,6 @@ export async function openClipDrawer(clip: ReconClip): Promise<void> {
     ),
     save,
   );
-  place.addEventListener('click', () => runOnce(place, () => placeAtPlayhead(id, form)));
   save.addEventListener('click', () => runOnce(save, () => saveClip(id, form)));
 
   const content: DrawerContent = {
@@ -87,20 +86,22 @@ export async function openClipDrawer(clip: ReconClip): Promise<void> {
 
 type ClipForm = ReturnType<typeof makeClipForm>;
 
-async function placeAtPlayhead(clipId: number, form: ClipForm): Promise<void> {
-  const { playheadMs, clips } = recon;
-  const clip = clips.find(({ id }) => id === clipId);
+/** Returns whether the host has stored the start. */
+async function placeClip(clipId: number, startMs: number, form: ClipForm): Promise<boolean> {
+  const clip = recon.clips.find(({ id }) => id === clipId);
   const length = clip && lengthOf(clip);
   try {
     await context.api.reconClipUpdate(clipId, {
-      clipStartAt: new Date(playheadMs).toISOString(),
-      clipEndAt: length ? new Date(playheadMs + length).toISOString() : null,
+      clipStartAt: new Date(startMs).toISOString(),
+      clipEndAt: length ? new Date(startMs + length).toISOString() : null,
     });
     form.forgetTimes();
-    showStatus(`Clip placed at ${fmtTs(playheadMs)}`, 'success', 2000);
+    showStatus(`Clip placed at ${fmtTs(startMs)}`, 'success', 2000);
     await reloadRecon('clips');
+    return true;
   } catch (error) {
     context.showToast(formatActionError('Placing the clip', error), 'error');
+    return false;
   }
 }
 

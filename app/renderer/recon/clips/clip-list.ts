@@ -13,7 +13,7 @@ import { givenStartOf, spanOf, startOf } from '../clip-times.ts';
 import { isAt } from '../playback/active-clips.ts';
 import { onMediaChanged, retryMedia } from '../playback/media.ts';
 import { reloadRecon } from '../records.ts';
-import { drawRecon, onReconChanged, onTabShown, onTimeMoved, recon, seekTo } from '../state.ts';
+import { drawRecon, moveTime, onReconChanged, onTabShown, onTimeMoved, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 import { closeClipDrawer, openClipDrawer } from './clip-drawer.ts';
@@ -123,10 +123,11 @@ function statusOf(clip: ReconClip): readonly (HTMLElement | string)[] {
 }
 
 function showClip(clip: ReconClip): void {
+  const isGiven = givenStartOf(clip) !== null;
   const start = startOf(clip);
-  if (start !== null) seekTo(start);
+  if (start !== null) moveTime(isGiven ? 'jump' : 'visit', { playheadMs: start });
   void openClipDrawer(clip);
-  if (givenStartOf(clip) === null) {
+  if (!isGiven) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }
 }

@@ -1,25 +1,61 @@
 import { icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
-import { onTimeMoved, recon } from '../state.ts';
+import { runOnce } from '../../page/shared-dialog.ts';
+import { isRecordOpen } from '../drawer.ts';
+import { isAt, placeClips } from '../playback/active-clips.ts';
+import { onClockSwitched } from '../playback/clock.ts';
+import { onReconSessionLeft, onTimeMoved, recon, seekTo } from '../state.ts';
+import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 
-/** The playhead's time, in the button of the open drawer: the clip may stand there already. */
-const playheadText = document.createTextNode('');
+/** Where the user has last set the playhead, which the page moves, too; null until they have. */
+let chosenMs: number | null = null;
+/** Whether the playhead went to a video without a time. Playing from there chooses no time either. */
+let isVisiting = false;
+
+/** The chosen time, in the button of the open drawer: the clip may stand there already. */
+const chosenText = document.createTextNode('');
 
 export const qelReconPlaceButton = Object.freeze({
   init(): void {
-    onTimeMoved(showPlayhead);
+    onTimeMoved((move) => {
+      const isChosen = move === 'jump' || move === 'drag';
+      if (isChosen || move === 'visit') isVisiting = !isChosen;
+      if (isChosen || (move === 'play' && !isVisiting)) chosenMs = recon.playheadMs;
+      showChosen();
+    });
+    onClockSwitched(() => {
+      if (recon.isPlaying && isUnplacedWatched()) isVisiting = true;
+    });
+    onReconSessionLeft(() => {
+      chosenMs = null;
+      isVisiting = false;
+    });
   },
 });
 
-function showPlayhead(): void {
-  const text = ` (${fmtTs(recon.playheadMs)})`;
-  if (playheadText.data !== text) playheadText.data = text;
+/** Of the videos at the playhead, the one in the drawer is watched, or else those that have a time. */
+function isUnplacedWatched(): boolean {
+  const seen = placeClips(recon.clips).filter(({ span }) => isAt(span, recon.playheadMs));
+  const opened = seen.find(({ clip }) => isRecordOpen(`video ${clip.id}`));
+  const watched = opened ?? seen.find(({ span }) => !span?.isAssumed) ?? seen[0];
+  return watched?.span?.isAssumed === true;
 }
 
-/** The button of a drawer that lets its clip begin at the playhead. `channel` is the one that stores the place. */
-export const makePlaceButton = (channel: Parameters<typeof gateOf>[0]): HTMLElement =>
-  make(
+function showChosen(): void {
+  const text = chosenMs === null ? '' : ` (${fmtTs(chosenMs)})`;
+  if (chosenText.data !== text) chosenText.data = text;
+}
+
+/**
+ * The button of a drawer that lets its clip begin where the user has set the playhead. `channel` is the one that stores
+ * the place; `store` returns whether it has.
+ */
+export function makePlaceButton(
+  channel: Parameters<typeof gateOf>[0],
+  store: (startMs: number) => Promise<boolean>,
+): HTMLElement {
+  const button = make(
     'button',
     {
       type: 'button',
@@ -30,9 +66,22 @@ export const makePlaceButton = (channel: Parameters<typeof gateOf>[0]): HTMLElem
     icon('crosshairs'),
     make('span', { class: 'number' }, 'Place at Playhead'),
   );
+  button.addEventListener('click', () => runOnce(button, () => place(store)));
+  return button;
+}
 
-/** To be called when the drawer is drawn: only one button at a time has the playhead's time. */
+async function place(store: (startMs: number) => Promise<boolean>): Promise<void> {
+  const startMs = chosenMs;
+  if (startMs === null) {
+    showStatus('Press an event or the timeline where the clip begins, or type its start.', 'warning', 5000);
+    return;
+  }
+  // The user may have moved on while the host stored it.
+  if ((await store(startMs)) && chosenMs === startMs) seekTo(startMs);
+}
+
+/** To be called when the drawer is drawn: only one button at a time has the chosen time. */
 export function drawPlaceButton(button: HTMLElement): void {
-  showPlayhead();
-  button.querySelector('.number')?.append(playheadText);
+  showChosen();
+  button.querySelector('.number')?.append(chosenText);
 }

@@ -136,7 +136,7 @@ function followPlayhead(move: TimeMove): void {
   if (shown.times[index] !== shown.times[activeIndex]) {
     recon.activeIndex = index;
     arrived = move === 'drag' ? -1 : index;
-    scrollToActive(move === 'jump' ? 'auto' : 'instant');
+    scrollToActive(move === 'drag' || move === 'play' ? 'instant' : 'auto');
   }
 }
 
@@ -222,7 +222,7 @@ function dragList(start: Point): Gesture {
     },
     end(at) {
       isDragged = false;
-      if (!at || hasMoved) return seekTo(recon.playheadMs);
+      if (!at || hasMoved) return moveTime('show', {}); // The videos catch up.
       const place = offsetAt(feed().scrollTop, size) + heightAt(at) - size.padding;
       pressRow(Math.floor(place / ROW_HEIGHT));
     },

@@ -16,7 +16,7 @@ import {
   openDrawer,
   returnToDrawer,
 } from '../drawer.ts';
-import { recon, seekTo, timeOf } from '../state.ts';
+import { seekTo, timeOf } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { dateTime24InputToMs, fmtTs, msToDateTime24Input } from '../time-text.ts';
 import { mapClipOf, placeMapClip, updateMapClip } from './changes.ts';
@@ -63,7 +63,13 @@ export function openMapClip(mapClipId: number): void {
     ...gateOf(reconChannels.reconMapClipRemove),
   };
   const cancel = { type: 'button', 'data-qel-action': 'recon-drawer-close' };
-  const place = makePlaceButton(reconChannels.reconMapClipUpdate);
+  const place = makePlaceButton(reconChannels.reconMapClipUpdate, async (startMs) => {
+    if (!(await placeMapClip(mapClipId, startMs))) return false;
+    start.value = start.defaultValue;
+    if (isInDrawer(content)) drawDrawer();
+    showStatus(`Map clip placed at ${fmtTs(startMs)}`, 'success', 2000);
+    return true;
+  });
   const save = make('button', { ...update, class: 'btn btn-primary shows-busy' }, icon('check'), 'Save');
   const facts = make('p', { class: 'field-hint mono' });
   const form = make(
@@ -106,15 +112,6 @@ export function openMapClip(mapClipId: number): void {
     const clip = mapClipOf(mapClipId);
     if (clip) drawEnd(fields, clip);
   });
-  place.addEventListener('click', () =>
-    runOnce(place, async () => {
-      const startMs = recon.playheadMs;
-      if (!(await placeMapClip(mapClipId, startMs))) return;
-      start.value = start.defaultValue;
-      if (isInDrawer(content)) drawDrawer();
-      showStatus(`Map clip placed at ${fmtTs(startMs)}`, 'success', 2000);
-    }),
-  );
   save.addEventListener('click', () =>
     runOnce(save, async () => {
       const patch = readPatch(fields);

@@ -44,7 +44,7 @@ function periodWithClips(times: readonly number[] = []): Period | null {
 /** Shows a period with some room on both sides. `least`: the room around a single moment. */
 function showPeriod({ start, end }: Period, share: number, least: number): void {
   const room = (end - start) * share || least;
-  moveTime('jump', { playheadMs: (start + end) / 2, spanMs: end - start + 2 * room });
+  moveTime('show', { playheadMs: (start + end) / 2, spanMs: end - start + 2 * room });
 }
 
 /** What the timeline was last made to show, by the incident window or the events. */
@@ -62,7 +62,7 @@ export function updateViewport(mayMove: boolean): void {
   const clips = periodWithClips();
   if (covered) showPeriod(covered, incidentWindow() ? 0.04 : 0.05, MINUTE);
   else if (clips) showPeriod(clips, 0.05, HOUR);
-  else moveTime('jump', { playheadMs: Date.now() - HOUR / 2, spanMs: HOUR });
+  else moveTime('show', { playheadMs: Date.now() - HOUR / 2, spanMs: HOUR });
 }
 
 function incidentWindow(): Period | null {
@@ -105,7 +105,12 @@ export function zoomTimeline(steps: number): void {
  */
 export function prepareInitialPlaybackView(): boolean {
   const placed = allClips()
-    .map((clip) => ({ isPinned: clip.isPinned, start: startOf(clip) ?? 0, length: lengthOf(clip) }))
+    .map((clip) => ({
+      isPinned: clip.isPinned,
+      isGiven: givenStartOf(clip) !== null,
+      start: startOf(clip) ?? 0,
+      length: lengthOf(clip),
+    }))
     .filter(({ start, length }) => start && length)
     .sort((one, other) => one.start - other.start);
   const { playheadMs, spanMs } = recon;
@@ -115,6 +120,6 @@ export function prepareInitialPlaybackView(): boolean {
   const width = el('recon-clip-track').clientWidth || 600;
   if (active && spanMs <= WIDEST_SPAN && (active.length / spanMs) * width >= VISIBLE_CLIP) return true;
   const wanted = Math.min(WIDEST_SPAN, Math.max(5 * MINUTE, 10 * target.length));
-  moveTime('jump', { playheadMs: target.start, spanMs: wanted });
+  moveTime(target.isGiven ? 'show' : 'visit', { playheadMs: target.start, spanMs: wanted });
   return true;
 }
