@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { noFfmpeg } from '../lacking.ts';
 import { newFolder, settled } from '../open-app.ts';
-import { press, textsOf } from '../settings/open-settings.ts';
+import { fill, press, textsOf } from '../settings/open-settings.ts';
 import { openForTwo } from '../signed-in.ts';
 import { makeRecording } from './recordings.ts';
 
@@ -85,4 +85,9 @@ test('a video has no time until somebody gives it', { skip: noFfmpeg }, async (t
   await press(page, PLACE);
   assert.equal((await startOfHall())?.slice(11, 23), chosen);
   assert.equal(await playhead(), chosen);
+
+  // Typed without an offset, a time is one of this computer's clock.
+  await fill(page, { '#recon-clip-start': '2026-03-04 22:14:02' });
+  await press(page, '#recon-drawer .btn-primary');
+  assert.equal(await startOfHall(), '2026-03-04T22:14:02.000Z');
 });

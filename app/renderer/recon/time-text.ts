@@ -1,4 +1,4 @@
-import { QelTimeFormat } from '../../src/shared/time-format.ts';
+import { lastMomentOf, QelTimeFormat } from '../../src/shared/time-format.ts';
 import { toLocalParts } from '../../src/shared/values/local-date.ts';
 
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000];
@@ -80,6 +80,19 @@ export function msToDateTime24Input(ms: number | null): string {
     String(part).padStart(2, '0'),
   );
   return `${date} ${time} ${minutesEast < 0 ? '-' : '+'}${hours}:${minutes}`;
+}
+
+const LOCAL_DATE_TIME = /^(\d{4}-\d\d-\d\d)\s+(\d\d:\d\d:\d\d)$/;
+
+/**
+ * Adds this computer's offset to a date and time that have none. Other texts stay as they are, and so does a time that
+ * clocks skip or show twice: it has no offset, or two.
+ */
+export function withLocalOffset(text: string): string {
+  const [, date, time] = LOCAL_DATE_TIME.exec(text.trim()) ?? [];
+  const ms = Date.parse(`${date}T${time}`);
+  const full = lastMomentOf(ms) === ms ? msToDateTime24Input(ms) : '';
+  return full.startsWith(`${date} ${time} `) ? full : text;
 }
 
 const DATE_TIME_24 = /^(\d{4}-\d\d-\d\d) ((?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d) ([+-])(\d\d):([0-5]\d)$/;

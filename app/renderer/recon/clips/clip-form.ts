@@ -11,7 +11,7 @@ import { givenStartOf, lengthOf } from '../clip-times.ts';
 import { canRetry } from '../playback/media.ts';
 import { timeOf } from '../state.ts';
 import { showStatus } from '../status.ts';
-import { dateTime24InputToMs, msToDateTime24Input } from '../time-text.ts';
+import { dateTime24InputToMs, msToDateTime24Input, withLocalOffset } from '../time-text.ts';
 import { preparationText } from './clip-status.ts';
 
 interface ClipForm {
@@ -47,16 +47,29 @@ export function acceptLabel(field: HTMLInputElement): void {
   field.dataset.seen = field.defaultValue;
 }
 
-/** A field for an exact time. `owner` is the attribute that names its clip. */
-export const timeField = (id: string, owner: Readonly<Record<string, number>>): HTMLInputElement =>
-  make('input', {
+/**
+ * A field for an exact time. One that is typed without an offset gets this computer's. `owner` is the attribute that
+ * names the clip.
+ */
+export function timeField(id: string, owner: Readonly<Record<string, number>>): HTMLInputElement {
+  const field = make('input', {
     type: 'text',
     id,
     class: 'mono',
-    placeholder: 'YYYY-MM-DD HH:mm:ss -07:00',
-    title: 'Enter a date, 24-hour time, and UTC offset as YYYY-MM-DD HH:mm:ss -07:00',
+    placeholder: 'YYYY-MM-DD HH:mm:ss',
+    title:
+      "Enter a date and 24-hour time as YYYY-MM-DD HH:mm:ss. This computer's UTC offset is added. To give another one, enter it after the time, such as +02:00.",
     ...owner,
   });
+  field.addEventListener('blur', () => {
+    if (document.activeElement === field) return; // Only the window was left.
+    const full = withLocalOffset(field.value);
+    if (full === field.value) return;
+    field.value = full;
+    field.dispatchEvent(new Event('input')); // The end of the clip follows its start.
+  });
+  return field;
+}
 
 export const labelled = (control: HTMLElement, label: string, hint = ''): HTMLElement =>
   make(
