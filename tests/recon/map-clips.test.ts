@@ -91,6 +91,15 @@ test('a locked map is placed on the timeline, and its markers follow the playhea
   }
   await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
 
+  await page.keyboard.press('ArrowRight'); // Past the end of this map.
+  await press(page, '#recon-tab-clips');
+  await press(page, '[data-qel-action="recon-open-map-clip"][data-map-clip-id="2"]');
+  await press(page, '#recon-drawer [title="Set start to current playhead"]');
+  const second = await page.evaluate(async () =>
+    (await qelApi.reconMapClipList(1)).find(({ id }) => id === 2),
+  );
+  assert.equal(second?.clipStartAt, '2026-03-04T22:15:10.500Z');
+
   await t.test('and play beside a video that can’t be played', { skip: noFfmpeg }, async () => {
     answerDialogs([makeRecording(newFolder('videos'), 'plain.mp4')]);
     const path = await page.evaluate(async () => {
