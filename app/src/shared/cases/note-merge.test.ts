@@ -5,6 +5,7 @@ import { reconcileNotes, reconcileTexts } from './note-merge.ts';
 
 const mergeNotes = (...versions: Parameters<typeof reconcileNotes>) => reconcileNotes(...versions).text;
 const mergeTexts = (...versions: Parameters<typeof reconcileTexts>) => reconcileTexts(...versions).text;
+const LONG = 'The-van-left-the-yard-at-noon-and-came-back-at-two.';
 const inLines = (text: string): string => text.replaceAll(' ', '\n');
 
 test('two users’ changes of one note come together, and no text is lost', () => {
@@ -32,6 +33,21 @@ test('two users’ changes of one note come together, and no text is lost', () =
     ['both move it', 'a b c', 'b a c', 'b c a', 'b a c'],
     ['they have removed what I change', 'a b c', 'a c', 'a b2 c', 'a b2 c'],
     ['I add where they have changed', 'a b', 'a2 b', 'a y b', 'a2 y b'],
+    [
+      'I correct what they change, and write it further on',
+      'a no b',
+      'a no2 b',
+      'a yes b no',
+      'a no2 yes b no',
+    ],
+    [
+      'I write what they change in two other places',
+      'a no b c',
+      'a no2 b c',
+      'a b no c no',
+      'a no2 b no c no',
+    ],
+    ['I write where a long line stood that I move', `a ${LONG} b`, 'a b', `a y b ${LONG}`, 'a y b'],
   ];
   const layouts: readonly ((lines: readonly string[]) => string)[] = [
     (lines) => lines.map((line) => `<p>${line}</p>`).join(''),
@@ -72,6 +88,13 @@ test('what comes of it is whole HTML, with its lines apart', () => {
       '<div>a<br><br>b<br><br></div>',
     ],
     ['<div>a</div>', '<div>a</div><div><br></div>', '<div>a2</div>', '<div>a2</div><div><br></div>'],
+    // A cut often leaves an empty line behind.
+    [
+      '<div>a</div><div>b</div>',
+      '<div>b</div>',
+      '<div><br></div><div>b</div><div>a</div>',
+      '<div><br></div><div>b</div>',
+    ],
     ['<b><p>a</p><p>b</p></b>', '<b><p>a2</p><p>b</p></b>', '<b><p>a</p></b>', '<b><p>a2</p></b>'],
     [
       '<ol><li>a</li><li>b</li></ol>',

@@ -127,16 +127,29 @@ function withoutStruckOut<Kind extends Line>(
 
 type Moved = Map<string, number>;
 
-/** The places of lines that stand elsewhere now. Lines that are repeated can't be told apart. */
+/** A longer line that stands elsewhere now was cut and pasted, not typed again. */
+const MOST_LETTERS_RETYPED = 40;
+
+/**
+ * The places of lines that stand elsewhere now. Lines that are repeated can't be told apart. A short answer with
+ * something else written in its place was corrected, and its user has given the same answer again elsewhere.
+ */
 function movedLines<Kind extends Line>(before: readonly Kind[], { lines, added }: Version<Kind>): Moved {
   const changed = lines.filter((line, place) => line && line.key !== before[place]?.key).filter(isThere);
-  const written = new Set([...[...added.values()].flat(), ...changed].map(({ key }) => key));
+  const written = new Set<string>();
+  const repeated = new Set<string>();
+  for (const { key } of [...[...added.values()].flat(), ...changed]) {
+    if (written.has(key)) repeated.add(key);
+    written.add(key);
+  }
   const places = new Map<string, number>();
   if (!written.size) return places;
-  const repeated = new Set<string>();
-  for (const [place, { key, isBlank }] of before.entries()) {
+  for (const [place, { key, text, isBlank }] of before.entries()) {
     if (isBlank || !written.has(key)) continue;
-    if (places.has(key) || lines[place]?.key === key) repeated.add(key);
+    const line = lines[place];
+    const inItsPlace = line ? [line] : (added.get(place + 1) ?? []);
+    const isCorrected = text.length <= MOST_LETTERS_RETYPED && inItsPlace.some((one) => !one.isBlank);
+    if (places.has(key) || line?.key === key || isCorrected) repeated.add(key);
     places.set(key, place);
   }
   for (const key of repeated) places.delete(key);
