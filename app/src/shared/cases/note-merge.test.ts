@@ -114,6 +114,9 @@ test('it tells whether both have changed the same line', () => {
     ['a b', 'b', 'a2 b', false],
     ['a b', 'c', 'a2 b', false],
     ['a', 'a x', 'a y', false],
+    ['a  b', 'a x b', 'a y b', false],
+    ['a \t', 'a \tx', 'a \ty', false], // An indented empty line.
+    ['a red ', 'a green', 'a blue', true],
     ['blue', 'red', 'green', true],
     ['a blue b', 'a red b', 'a red green b', false],
   ];

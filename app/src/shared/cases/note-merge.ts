@@ -77,18 +77,21 @@ function mergeLines<Kind extends Line>(
   );
   const lines: Kind[] = [];
   let hasConflict = false;
+  /** Whether both have removed the text above. Two who write in the same empty line have changed none. */
+  let isRewritten = false;
   for (let place = 0; place <= before.length; place++) {
     const [added, alsoAdded] = [theirs.added.get(place) ?? [], mine.added.get(place) ?? []];
     // What both have added is kept once.
     const [start, end] = sameEnds(added, alsoAdded, isSame);
     lines.push(...added.slice(0, added.length - end), ...alsoAdded.slice(start));
-    const isRewritten = place > 0 && !theirs.lines[place - 1] && !mine.lines[place - 1];
     hasConflict ||= isRewritten && Math.min(added.length, alsoAdded.length) > start + end;
     const original = before[place];
     if (!original) break;
-    const kept = mergeLine(original, theirs.lines[place], mine.lines[place]);
+    const [theirLine, myLine] = [theirs.lines[place], mine.lines[place]];
+    const kept = mergeLine(original, theirLine, myLine);
     lines.push(...kept);
-    hasConflict ||= kept.length > 1;
+    hasConflict ||= kept.length > 1 && !original.isBlank;
+    isRewritten = !theirLine && !myLine && (isRewritten || !original.isBlank);
   }
   return { lines, hasConflict };
 }
