@@ -97,6 +97,30 @@ test('the Workstream view', async (t) => {
     assert.deepEqual(await takeToasts(), ['Task updated', 'Task deleted']);
   });
 
+  await t.test('a renamed task is stored once its user knows what another has changed', async () => {
+    const changes: readonly (readonly [theirs: string, mine: string, refusals: readonly RegExp[]])[] = [
+      ["title = 'Ask for ANPR data'", 'Low', [/is now “Ask for ANPR data”\. Nothing/]],
+      [
+        "title = 'Get ANPR data', priority = 'Critical'",
+        'Medium',
+        [/is now “Get ANPR data”\. Nothing/, /priority is now “Critical”/],
+      ],
+    ];
+    for (const [theirs, mine, refusals] of changes) {
+      await press('#wkst-tasks .wkst-task-body ::-p-text(ANPR)');
+      await page.select('.wkst-task-editor [name="priority"]', mine);
+      sql(`UPDATE tasks SET ${theirs} WHERE title LIKE '%ANPR%'`);
+      for (const refusal of refusals) {
+        await press(action('save-task'));
+        assert.match((await takeToasts()).join(), refusal);
+      }
+      await press(action('save-task')); // Decided again.
+      const task = (await stored()).tasks.find(({ title }) => theirs.includes(title));
+      assert.equal(task?.priority, mine);
+      await takeToasts();
+    }
+  });
+
   await t.test(
     'an added task comes into view behind many older ones, which are drawn as they scroll',
     async () => {

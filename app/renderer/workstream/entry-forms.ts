@@ -74,8 +74,8 @@ export function createRowEditor<Tab extends 'findings' | 'tasks'>(
         readonly id: number;
         readonly form: HTMLElement;
         readonly initial: Values;
-        /** The entry that the user has begun to edit. */
-        readonly entry: Entry<Tab>;
+        /** The entry that the user has begun to edit, with what a refusal has named since. */
+        entry: Entry<Tab>;
         isRefused: boolean;
       }
     | undefined;
@@ -131,9 +131,15 @@ export function createRowEditor<Tab extends 'findings' | 'tasks'>(
       const { id, form, initial, entry } = edited;
       const patch = changedMembers(values, initial) as Values;
       const now = edited.isRefused && findEntry(tab, id);
-      const shown = now ? seenAfterRefusal<Entry<Tab>>(entry, now, ({ title }) => title) : entry;
+      if (now) {
+        // A refusal that names a new title names no other change: those are still unseen.
+        edited.entry =
+          now.title === entry.title
+            ? seenAfterRefusal<Entry<Tab>>(entry, now, ({ title }) => title)
+            : { ...entry, title: now.title };
+      }
       edited.isRefused =
-        Object.keys(patch).length > 0 && !(await submitForm(form, () => store(id, patch, shown)));
+        Object.keys(patch).length > 0 && !(await submitForm(form, () => store(id, patch, edited.entry)));
       if (!edited.isRefused) close(id);
     },
   };
