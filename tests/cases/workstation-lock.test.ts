@@ -6,7 +6,7 @@ import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
 import { newFolder, settled } from '../open-app.ts';
 import { openSettings } from '../settings/open-settings.ts';
-import { ADMIN, addUser, COLLEAGUE, openSignedIn, signIn, type TestUser } from '../signed-in.ts';
+import { ADMIN, addUser, COLLEAGUE, fillSignIn, openSignedIn, signIn, type TestUser } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
 
 declare const qelApi: QelApi;
@@ -118,6 +118,15 @@ test('what was typed into a dialog comes back to the same user, and only for the
     await signIn(page, user);
     await settled(page);
   }
+  /** A colleague is told whose entries the sign-in would drop, and presses the button. */
+  async function answerQuestion(button: string): Promise<void> {
+    const question = await page.waitForSelector('#db-modal', { visible: true });
+    assert.match(
+      String(await question?.evaluate(({ textContent }) => textContent)),
+      /^Discard the unsaved entries of Ada Lovelace\?/,
+    );
+    await page.click(button);
+  }
   const texts = (dialog: string) =>
     page.$$eval(`${dialog} :is(input, select, textarea)`, (fields) =>
       fields.map((field) => (field as HTMLInputElement).value).filter(Boolean),
@@ -141,7 +150,21 @@ test('what was typed into a dialog comes back to the same user, and only for the
   await openItem('Crowbar');
   await page.click('#coc-add-event-btn');
   assert.deepEqual(await texts('#coc-event-modal'), EVENT, 'also after a second lock');
-  await leaveFor(COLLEAGUE);
+
+  lock();
+  await page.waitForSelector('#auth-error', { visible: true });
+  await fillSignIn(page, COLLEAGUE);
+  await page.keyboard.press('Enter');
+  await answerQuestion('#db-modal .btn-ghost');
+  await page.waitForSelector('#auth-error ::-p-text(The unsaved entries of Ada Lovelace are kept)');
+  await page.click('#auth-login-user', { count: 3 });
+  await signIn(page, { ...ADMIN, username: 'ADA' });
+  await settled(page);
+  await openItem('Crowbar');
+  await page.click('#coc-add-event-btn');
+  assert.deepEqual(await texts('#coc-event-modal'), EVENT, 'also after a colleague has left them the page');
+
+  await Promise.all([leaveFor(COLLEAGUE), answerQuestion('#db-modal-confirm')]);
   await openItem('Crowbar');
   await page.click('#coc-add-event-btn');
   assert.deepEqual(await texts('#coc-event-modal'), ['received']);

@@ -3,15 +3,18 @@ import type { Outcome, Refusal } from '../../src/shared/channels/outcome.ts';
 import type { EndedWork } from '../../src/shared/workstream/ended-work.ts';
 import type { PageContext } from '../page/context.ts';
 import { ask } from '../page/dialogs.ts';
+import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { keepFocus } from '../page/keep-focus.ts';
 import { perform } from '../page/operations.ts';
 import { listUnsaved, settleEdits } from '../page/pending-edits.ts';
 import { allowUnload } from '../page/refused-edits.ts';
 import {
+  currentSession,
   forgetSession,
   heldUser,
   holdSession,
+  onOtherUser,
   onSessionStart,
   publishSession,
   sessionToken,
@@ -19,7 +22,7 @@ import {
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import type { AuthStartup } from './auth-startup.ts';
 import { showError, showScreen } from './auth-view.ts';
-import { emptySecrets } from './form.ts';
+import { emptySecrets, typedIn } from './form.ts';
 import { askForRestart } from './restart-notice.ts';
 import { trackSessionActivity } from './session-activity.ts';
 
@@ -60,6 +63,8 @@ export function createSessionLife({ api, showToast, operations }: Context, start
   let stopTracking = () => {};
   /** The session whose file work still runs while the workstation is locked. */
   let left: LeftSession | null = null;
+  /** The user who has left unsaved entries on the page. They are dropped when somebody else signs in. */
+  let author: PublicSession | null = null;
   /** Counts the locks: what was asked for before one is not carried out after it. */
   let locks = 0;
   /** A sign-in and the end of the session that was left take turns, so that neither meets the other half-way. */
@@ -71,6 +76,9 @@ export function createSessionLife({ api, showToast, operations }: Context, start
     return mine;
   }
 
+  onOtherUser(() => {
+    author = null;
+  });
   onSessionStart((session) => {
     const onExpired = () => void endInactiveSession('inactive');
     stopTracking = trackSessionActivity({ api, session, onExpired });
@@ -86,6 +94,9 @@ export function createSessionLife({ api, showToast, operations }: Context, start
 
   /** The page forgets everything that belongs to the session; open dialogs close. */
   function clearAuthResult(): void {
+    // While a sign-in screen still covers the page, nobody has begun or saved anything.
+    const wasInUse = el('auth-overlay').classList.contains('is-leaving');
+    if (wasInUse) author = hasUnsavedEntries() ? currentSession() : null;
     startup.invalidateSession();
     stopTracking();
     for (const media of document.querySelectorAll<HTMLMediaElement>('video, audio')) media.pause();
@@ -153,6 +164,12 @@ export function createSessionLife({ api, showToast, operations }: Context, start
       if (left && left.username !== returning.toLowerCase() && !(await mayEndWork(left))) {
         return { ok: false, error: `The work of ${left.name} goes on. You can sign in when it has ended.` };
       }
+      // A recovery code returns to no session, but its user still finds their own entries.
+      if (author && !(await mayDropEntries(author, returning || typedIn('auth-rec-user')))) {
+        emptySecrets(); // Whoever leaves the page to its author may walk away.
+        const error = `The unsaved entries of ${author.displayName} are kept until somebody else signs in.`;
+        return { ok: false, error };
+      }
       if (locks !== locksBefore) return { ok: false, error: LOCKED };
       const answer = await request();
       if (answer.ok && answer.hasReturned) left = null;
@@ -177,6 +194,24 @@ export function createSessionLife({ api, showToast, operations }: Context, start
       body: `Still running: ${running.join(', ')}. Signing in now ends it, and ${name} is told at the next sign-in.`,
       tone: 'warning',
       confirmLabel: 'End It and Sign In',
+    } as const;
+    return (await ask(question, () => true)) ?? false;
+  }
+
+  /** Running work is listed as unsaved, too, but there is a question of its own about it. */
+  function hasUnsavedEntries(): boolean {
+    const running = operations.listActive().join(', ');
+    return listUnsaved().some((what) => what !== running);
+  }
+
+  /** Asked before the password is checked, so it doesn't tell what the entries are. */
+  async function mayDropEntries({ username, displayName }: PublicSession, next: string): Promise<boolean> {
+    if (next.trim().toLowerCase() === username.toLowerCase()) return true;
+    const question = {
+      title: `Discard the unsaved entries of ${displayName}?`,
+      body: `${displayName} has begun something here that is not saved yet. Signing in now discards it. Cancel to leave it to ${displayName}.`,
+      tone: 'warning',
+      confirmLabel: 'Discard and Sign In',
     } as const;
     return (await ask(question, () => true)) ?? false;
   }
