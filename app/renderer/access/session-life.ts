@@ -7,7 +7,7 @@ import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { keepFocus } from '../page/keep-focus.ts';
 import { perform } from '../page/operations.ts';
-import { listUnsaved, settleEdits } from '../page/pending-edits.ts';
+import { hasUnsavedTexts, listUnsaved, settleEdits } from '../page/pending-edits.ts';
 import { allowUnload } from '../page/refused-edits.ts';
 import {
   currentSession,
@@ -96,7 +96,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
   function clearAuthResult(): void {
     // While a sign-in screen still covers the page, nobody has begun or saved anything.
     const wasInUse = el('auth-overlay').classList.contains('is-leaving');
-    if (wasInUse) author = hasUnsavedEntries() ? currentSession() : null;
+    if (wasInUse) author = hasUnsavedTexts() ? currentSession() : null;
     startup.invalidateSession();
     stopTracking();
     for (const media of document.querySelectorAll<HTMLMediaElement>('video, audio')) media.pause();
@@ -196,12 +196,6 @@ export function createSessionLife({ api, showToast, operations }: Context, start
       confirmLabel: 'End It and Sign In',
     } as const;
     return (await ask(question, () => true)) ?? false;
-  }
-
-  /** Running work is listed as unsaved, too, but there is a question of its own about it. */
-  function hasUnsavedEntries(): boolean {
-    const running = operations.listActive().join(', ');
-    return listUnsaved().some((what) => what !== running);
   }
 
   /** Asked before the password is checked, so it doesn't tell what the entries are. */

@@ -28,13 +28,22 @@ export async function mayLeaveCase(): Promise<boolean> {
   return true;
 }
 
-const unsavedTexts: (() => string | false)[] = [];
+type Find = () => string | false;
+const unsavedTexts: Find[] = [];
+const runningWork: Find[] = [];
+const namesIn = (finders: readonly Find[]): string[] => finders.flatMap((find) => find() || []);
 
 /** Registers text that would be lost with the page. `find` names it, such as "notes", or returns '' or false. */
-export const onListUnsaved = (find: () => string | false): void => void unsavedTexts.push(find);
+export const onListUnsaved = (find: Find): void => void unsavedTexts.push(find);
+
+/** The same for work that would end with the page. */
+export const onListWork = (find: Find): void => void runningWork.push(find);
 
 /** What a sign-out would lose. Call it after `settleEdits`, which saves what it can. */
-export const listUnsaved = (): string[] => unsavedTexts.flatMap((find) => find() || []);
+export const listUnsaved = (): string[] => [...namesIn(unsavedTexts), ...namesIn(runningWork)];
+
+/** Work goes on while the workstation is locked, but somebody else's sign-in drops these texts. */
+export const hasUnsavedTexts = (): boolean => namesIn(unsavedTexts).length > 0;
 
 let isClosing = false;
 

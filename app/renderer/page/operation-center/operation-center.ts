@@ -2,7 +2,7 @@ import type { PageContext } from '../context.ts';
 import { ask } from '../dialogs.ts';
 import { el, icon, make } from '../elements.ts';
 import { onMarkup } from '../markup.ts';
-import { onListUnsaved } from '../pending-edits.ts';
+import { onListWork } from '../pending-edits.ts';
 import { currentSession, onOtherUser, onSessionEnd, onSessionStart } from '../session.ts';
 import { formatElapsed } from './operation.ts';
 import { drawOperations } from './operation-drawer.ts';
@@ -46,7 +46,7 @@ export const qelOperations = Object.freeze({
     api = context.api;
     el('topbar-global-actions').append(activityButton());
     api.onFileJobProgress(operations.onFileJobProgress);
-    onListUnsaved(() => listActive().join(', ')); // Work that runs ends with the page.
+    onListWork(() => listActive().join(', '));
     onOtherUser(operations.forgetAll);
     onSessionStart(operations.showAfterReturn);
     onSessionEnd(operations.refresh);

@@ -12,7 +12,7 @@ import { el, make } from '../../page/elements.ts';
 import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { createNewestAnswer } from '../../page/newest-answer.ts';
-import { onListUnsaved } from '../../page/pending-edits.ts';
+import { onListWork } from '../../page/pending-edits.ts';
 import { followSession, onSessionEnd } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { provideView } from '../../page/view-work.ts';
@@ -57,7 +57,7 @@ export const qelSystemLogsUi = Object.freeze({
       'syslogs-clear': clearSysLogFilters,
       'syslogs-page': ({ dataset }) => drawPage(Number(dataset.page)),
     });
-    onListUnsaved(() => exportsUnderWay > 0 && 'the export of the system logs');
+    onListWork(() => exportsUnderWay > 0 && 'the export of the system logs');
     onSessionEnd(() => {
       setRows(null);
       clearSysLogFilters();
