@@ -308,6 +308,30 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     assert.equal(await page.$eval('#graph-retry', (button) => (button as HTMLElement).hidden), true);
   });
 
+  await t.test('everybody has a name, however many links run between them', async () => {
+    answerCase = () => {
+      const people = Array.from({ length: 40 }, (_, index) => `person_${index + 1}`);
+      const nodes = people.map((id) => ({
+        id,
+        type: 'person',
+        label: id,
+        data: { case_id: 1 },
+        caseCount: 1,
+        linkedCases: [],
+      }));
+      const edges = Array.from({ length: 60 }, (_, index) => ({
+        source: people[index % 40],
+        target: people[(7 * index + 11) % 40],
+        label: 'knows',
+        type: 'manual',
+      }));
+      return { nodes, edges };
+    };
+    await page.setViewport({ width: 1600, height: 900 });
+    await press('#graph-modes > [data-mode="case"]');
+    assert.equal(await page.$eval('#graph-names-hint', (hint) => (hint as HTMLElement).hidden), true);
+  });
+
   await t.test('a session that ends during a drag leaves nothing of the case', async () => {
     answerCase = (caseId) => sampleNetwork(30, caseId);
     await press('#graph-modes > [data-mode="case"]');

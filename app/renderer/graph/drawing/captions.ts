@@ -176,15 +176,17 @@ interface ToCaption {
   /** All that are on the canvas. */
   readonly drawn: readonly OnCanvas[];
   readonly links: NamedLinks;
+  /** Whether a person's name without a free place may stand on a named link, which is then drawn over its plate. */
+  readonly mayCoverLinks?: boolean;
 }
 
 /**
  * The captions for which there is room beside their discs, most important first: those of cases and of marked nodes,
  * then those at the ends of named links, then by type. None covers another one. Only those of cases and of strongly
- * marked nodes may stand at other discs, or cover a named link.
+ * marked nodes may stand at other discs, or cover a named link without `mayCoverLinks`.
  */
 export function fitCaptions(
-  { named, drawn, links }: ToCaption,
+  { named, drawn, links, mayCoverLinks = false }: ToCaption,
   usualPlaceOf: (node: NetworkNode) => Place,
   write: (node: NetworkNode, isNarrow: boolean) => CaptionText,
   room: TakenRoom,
@@ -198,9 +200,10 @@ export function fitCaptions(
   const keepsClear = ({ node }: OnCanvas) =>
     links.isEnd(node) && !captioned.has(node) ? CLEARANCE_OF_END : CLEARANCE;
 
-  function isMistakable(text: Box, { node }: OnCanvas): boolean {
+  function isMistakable(text: Box, { node }: OnCanvas, mayCover: boolean): boolean {
     const around = { ...text, top: text.top - TEXT_GAP, bottom: text.bottom + TEXT_GAP };
-    if (room.findAt(around, (taken) => texts.has(taken)) || links.runBehind(text, node)) return true;
+    if (room.findAt(around, (taken) => texts.has(taken))) return true;
+    if (!mayCover && links.runBehind(text, node)) return true;
     if (!dots) {
       dots = createTakenRoom();
       for (const one of drawn) dots.take({ ...one, ...discBox(one.at, one.radius + keepsClear(one)) });
@@ -209,7 +212,7 @@ export function fitCaptions(
     return dots.findAt(text, (dot) => dot.node !== node && isNear(dot)) !== undefined;
   }
 
-  function findPlace(one: OnCanvas): Caption | undefined {
+  function findPlace(one: OnCanvas, mayCover: boolean): Caption | undefined {
     const rank = rankOf(one, links);
     let second: Caption | undefined;
     const usual = usualPlaceOf(one.node);
@@ -223,7 +226,7 @@ export function fitCaptions(
         // At the canvas's edge, a caption leaves its usual side only for one where it is whole.
         if (!room.isFree(box) || (side !== usual.side && !isInside(box, canvas))) continue;
         const caption = { ...text, place: { side, isNarrow }, box };
-        if (!isMistakable(box, one)) return caption;
+        if (!isMistakable(box, one, mayCover)) return caption;
         second ??= caption;
       }
     }
@@ -233,14 +236,21 @@ export function fitCaptions(
     const coversText = room.findAt(caption.box, (taken) => texts.has(taken)) !== undefined;
     return coversText && rank !== ALWAYS ? undefined : caption;
   }
-  return named
-    .toSorted((one, other) => rankOf(one, links) - rankOf(other, links))
-    .flatMap((one) => {
-      const caption = findPlace(one);
+  const fit = (ones: readonly OnCanvas[], mayCover: boolean): readonly Caption[] =>
+    ones.flatMap((one) => {
+      const caption = findPlace(one, mayCover);
       if (!caption) return [];
       room.take(caption.box);
       texts.add(caption.box);
       captioned.add(one.node);
       return [caption];
     });
+  const sorted = named.toSorted((one, other) => rankOf(one, links) - rankOf(other, links));
+  const captions = fit(sorted, false);
+  if (!mayCoverLinks) return captions;
+  // The names of files and the like would take the room of what the links say.
+  const nameless = sorted.filter(
+    ({ node }) => !captioned.has(node) && (node.type === 'person' || links.isEnd(node)),
+  );
+  return [...captions, ...fit(nameless, true)];
 }

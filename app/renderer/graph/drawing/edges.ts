@@ -151,6 +151,10 @@ export function edgesWithNames(
   );
 }
 
+/** Whether so many links are drawn by hand that names hardly find a free place between them. */
+export const hasManyLinks = (edges: readonly NetworkEdge[]): boolean =>
+  edges.filter((edge) => edge.type === 'manual' && !isFaint(edge)).length > FEW_LINKS;
+
 /** Writes the names on these edges, first on those drawn by hand. */
 export function drawEdgeLabels(
   { painter, size, view, palette }: Stage,

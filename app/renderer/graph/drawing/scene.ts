@@ -6,7 +6,14 @@ import { type NetworkNode, otherEnd } from '../network.ts';
 import { graph, homeNode, isShown, nodeById, selectedNode, shownNodes } from '../state.ts';
 import { boxAround, toScreen, type Viewport } from '../viewport.ts';
 import { type Caption, fitCaptions, type Place, placeCaption, usualPlace, writeCaption } from './captions.ts';
-import { drawArrowheads, drawEdgeLabels, drawEdges, edgesWithNames, MANY_MARKED } from './edges.ts';
+import {
+  drawArrowheads,
+  drawEdgeLabels,
+  drawEdges,
+  edgesWithNames,
+  hasManyLinks,
+  MANY_MARKED,
+} from './edges.ts';
 import { findNamedLinks } from './named-links.ts';
 import { type DrawnNode, drawCaption, drawNode } from './nodes.ts';
 import { CAPTION_SCALE, growthOf, isInView, measureText, radiusOf, type Stage } from './stage.ts';
@@ -37,8 +44,9 @@ const isDrawnHere = (node: NetworkNode): boolean => isShown(node) && node.id !==
  */
 export function drawScene(stage: Stage, march: number): boolean {
   const highlight = currentHighlight();
-  const edges = graph.network.edges.filter(
-    ({ source, target }) => isDrawnHere(source) && isDrawnHere(target),
+  const shown = graph.network.edges.filter(({ source, target }) => isShown(source) && isShown(target));
+  const edges = shown.filter(
+    ({ source, target }) => source.id !== graph.draggedId && target.id !== graph.draggedId,
   );
   const drawn: DrawnNode[] = [];
   for (const node of graph.network.nodes) {
@@ -52,7 +60,8 @@ export function drawScene(stage: Stage, march: number): boolean {
   const named = edgesWithNames(stage.view, edges, highlight);
   const links = findNamedLinks(named, stage.view, stage.size);
   const captions = fitCaptions(
-    { named: findNamed(stage, drawn, highlight), drawn, links },
+    // The links of a dragged node count, too, or names would vanish during the drag.
+    { named: findNamed(stage, drawn, highlight), drawn, links, mayCoverLinks: hasManyLinks(shown) },
     (node) => usualPlace(graph.network, node),
     (node, isNarrow) => writeCaption(node, lookOf(stage, node, isNarrow), measureText),
     room,
@@ -60,10 +69,9 @@ export function drawScene(stage: Stage, march: number): boolean {
   );
   captionPlaces = new WeakMap(captions.map(({ node, place }) => [node, place]));
   for (const caption of captions) {
-    const { node, box } = caption;
-    const ofOthers = () => named.filter(({ source, target }) => source !== node && target !== node);
-    const drawLinks = () => drawEdges(stage, ofOthers(), highlight, march);
-    drawCaption(stage, caption, links.runBehind(box, node) ? drawLinks : undefined);
+    const behind = links.listBehind(caption.box, caption.node);
+    const drawLinks = () => drawEdges(stage, behind, highlight, march);
+    drawCaption(stage, caption, behind.length ? drawLinks : undefined);
   }
   drawArrowheads(stage, edges, captions, room);
   drawEdgeLabels(stage, named, room);

@@ -66,14 +66,17 @@ test('two names between two dots leave a gap, or they would be read as one', () 
 test('no name covers a link of others, which would seem to end there', () => {
   const canvas = { width: 800, height: 400 };
   const network = networkOf('person_1 - person_2, person_1 - person_3, person_4');
-  const sideOf = (places: Readonly<Record<string, readonly [x: number, y: number]>>, strong = '') => {
+  const sideOf = (
+    places: Readonly<Record<string, readonly [x: number, y: number]>>,
+    { strong = '', mayCoverLinks = false } = {},
+  ) => {
     const drawn = Object.entries(places).map(([id, [x, y]]) => {
       const node = Object.assign(nodeOf(network, id), { x, y });
       return { node, at: { x, y }, radius: 5, emphasis: id === strong ? 'strong' : null } as const;
     });
     const edges = network.edges.filter(({ source, target }) => source.id in places && target.id in places);
     const captions = fitCaptions(
-      { named: drawn, drawn, links: findNamedLinks(edges, UNMOVED, canvas) },
+      { named: drawn, drawn, links: findNamedLinks(edges, UNMOVED, canvas), mayCoverLinks },
       () => ({ side: [0, 1], isNarrow: false }),
       (node, isNarrow) => writeCaption(node, { scale: 1, isSelected: false, isNarrow }, measure),
       createTakenRoom(),
@@ -87,12 +90,12 @@ test('no name covers a link of others, which would seem to end there', () => {
   const crossed = { ...between, person_3: [780, 201], person_4: [400, 200] } as const;
   assert.notEqual(sideOf(crossed), undefined);
   const everywhere = { person_1: [400, 380], person_2: [370, 20], person_3: [430, 20] } as const;
-  assert.equal(sideOf({ ...everywhere, person_4: [400, 40] }), undefined, 'rather no name');
-  assert.notEqual(
-    sideOf({ ...everywhere, person_4: [400, 40] }, 'person_4'),
-    undefined,
-    'but for the selected one',
-  );
+  const enclosed = { ...everywhere, person_4: [400, 40] } as const;
+  assert.equal(sideOf(enclosed), undefined, 'rather no name');
+  assert.notEqual(sideOf(enclosed, { strong: 'person_4' }), undefined, 'but for the selected one');
+  assert.notEqual(sideOf(enclosed, { mayCoverLinks: true }), undefined, 'or where most would have none');
+  const beside = { ...between, person_4: [400, 185] } as const;
+  assert.deepEqual(sideOf(beside, { mayCoverLinks: true }), [0, -1], 'a free place is better');
 });
 
 test('an edge label stands on its edge, and never where it could belong to another one', () => {
