@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { GraphData } from '../../app/src/shared/graph/graph-data.ts';
 import { settled } from '../open-app.ts';
+import { signedIn } from '../page/fake-workspace.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { newestToast } from '../settings/open-settings.ts';
@@ -330,6 +331,45 @@ test('Link Analysis, with a host whose networks the test chooses', async (t) => 
     await page.setViewport({ width: 1600, height: 900 });
     await press('#graph-modes > [data-mode="case"]');
     assert.equal(await page.$eval('#graph-names-hint', (hint) => (hint as HTMLElement).hidden), true);
+  });
+
+  await t.test('what a user has arranged outlasts a lock, but is not shown to anyone else', async () => {
+    answerCase = (caseId) => sampleNetwork(30, caseId);
+    const returnAs = async (username: string) => {
+      await page.evaluate(() => graphTools.forgetSession());
+      await page.evaluate((session) => {
+        graphTools.holdSession(session as never);
+        graphTools.publishSession();
+      }, signedIn({ username }));
+      await press('#nav-cases');
+      for (const caseId of [2, 1]) await page.evaluate((id) => graphTools.setActiveCase(id), caseId);
+      await press('#nav-graph');
+    };
+    const placesByHand = () =>
+      page.evaluate(() => {
+        const pinned = graphTools.graph.network.nodes.filter(({ isPinned }) => isPinned);
+        return pinned.map(({ id, x, y }) => ({ id, x, y }));
+      });
+    for (const mode of ['case', 'all']) {
+      await returnAs('ana');
+      await press(`#graph-modes > [data-mode="${mode}"]`);
+      await press('[data-type="file"]');
+      await click(PERSON);
+      await drag(await placeOf(PERSON), 60);
+      const places = await placesByHand();
+      assert.equal(places.length, 1);
+      for (const [user, expected] of [
+        ['ana', places],
+        ['bo', []],
+        ['ana', []],
+      ] as const) {
+        await returnAs(user);
+        assert.deepEqual(await placesByHand(), expected, `${user}, ${mode}`);
+        assert.equal((await look()).mode, expected.length ? mode : 'case');
+        const showsFiles = await page.$eval('[data-type="file"]', ({ ariaPressed }) => ariaPressed);
+        assert.equal(showsFiles, String(!expected.length));
+      }
+    }
   });
 
   await t.test('a session that ends during a drag leaves nothing of the case', async () => {

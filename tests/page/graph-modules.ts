@@ -5,7 +5,7 @@ import { graph } from '../../app/renderer/graph/state.ts';
 import { toScreen } from '../../app/renderer/graph/viewport.ts';
 import { setActiveCase } from '../../app/renderer/page/open-case.ts';
 import { perform } from '../../app/renderer/page/operations.ts';
-import { forgetSession } from '../../app/renderer/page/session.ts';
+import { forgetSession, holdSession, publishSession } from '../../app/renderer/page/session.ts';
 
 /** Where the nodes of Link Analysis are drawn, in the window. */
 const placesOfNodes = () => {
@@ -18,6 +18,16 @@ const placesOfNodes = () => {
   );
 };
 
-const graphTools = { graph, motion, loadNetwork, placesOfNodes, setActiveCase, perform, forgetSession };
+const graphTools = {
+  graph,
+  motion,
+  loadNetwork,
+  placesOfNodes,
+  setActiveCase,
+  perform,
+  forgetSession,
+  holdSession,
+  publishSession,
+};
 export type GraphTools = typeof graphTools;
 Object.assign(globalThis, { graphTools });

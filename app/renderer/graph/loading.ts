@@ -1,13 +1,13 @@
 import type { GraphData } from '../../src/shared/graph/graph-data.ts';
 import type { PageContext } from '../page/context.ts';
 import { el } from '../page/elements.ts';
-import { onSessionEnd } from '../page/session.ts';
-import { fadeIn, fitView, redraw, showNewcomers } from './canvas.ts';
+import { onOtherUser, onSessionEnd, onSessionStart } from '../page/session.ts';
+import { fadeIn, fittedView, fitView, redraw, showNewcomers } from './canvas.ts';
 import { applyHiding } from './hiding.ts';
 import { clearDetail, redrawDetail } from './inspector.ts';
 import { clearNewLinks, layOutAll, placeNewcomers } from './layout/layout.ts';
 import { isPlaced } from './layout/rings.ts';
-import { motion, startGrowth, startSettling } from './motion.ts';
+import { jumpTo, motion, startGrowth, startSettling } from './motion.ts';
 import { buildNetwork, type Network, NO_NETWORK, settlesAtOnce, WORLD_CENTRE } from './network.ts';
 import { forgetGraph, graph, isShown, nodeById, selectedNode } from './state.ts';
 import { drawCases, drawFilters, drawMode, drawStatus } from './toolbar.ts';
@@ -26,12 +26,23 @@ const MAX_ANIMATED = 5000;
 
 let context: Pick<PageContext, 'api' | 'state'>;
 let newestLoad = 0;
+/** The arrangement of a user who has left the workstation locked. */
+let arranged: Partial<typeof graph> = {};
 
 export const qelGraphLoading = Object.freeze({
   init(given: typeof context): void {
     context = given;
+    onOtherUser(() => {
+      arranged = {};
+    });
+    onSessionStart(() => {
+      Object.assign(graph, arranged);
+      arranged = {};
+      if (motion.isFitting) jumpTo(fittedView()); // The window may have another size by now.
+    });
     onSessionEnd(() => {
       newestLoad += 1;
+      keepArranged();
       forgetGraph();
       showLoading(false);
       clearDetail();
@@ -40,6 +51,14 @@ export const qelGraphLoading = Object.freeze({
     });
   },
 });
+
+/** Keeps the arrangement, unless the user has already gone on to another case, which is still loading. */
+function keepArranged(): void {
+  const { mode, caseId, shownCaseId, caseIds, anchorId, network, shownTypes } = graph;
+  const isCurrent = mode === 'all' || caseId === shownCaseId;
+  if (!isCurrent || !network.nodes.length) return;
+  arranged = { mode, caseId, shownCaseId, caseIds, anchorId, network, shownTypes };
+}
 
 /** Returns a check to call after each await: whether the network is still the one that was shown. */
 export function followLoad(): () => boolean {
