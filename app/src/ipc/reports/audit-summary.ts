@@ -21,8 +21,19 @@ const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purp
  */
 const readFromLeft = (worded: string): string => worded.replace(/^\P{L}*[\u0590-\u08ff]/u, '\u200e$&');
 
-/** What is printed about a row's metadata. Unlike the summary on screen, it is redacted. */
+/**
+ * What is printed about a row's metadata. Unlike the summary on screen, it is redacted. A row that can't be put into words,
+ * since it is nested some thousand levels deep, has none: nobody can correct it, and its case must still be printed.
+ */
 export function summarizeAuditMetadata(row: AuditLogEntry): string {
+  try {
+    return wordMetadata(row);
+  } catch {
+    return '';
+  }
+}
+
+function wordMetadata(row: AuditLogEntry): string {
   const meta = readRecord(sanitizeAuditExportValue(readAuditMetadata(row)));
   // A reason doesn't say to whom an item went.
   if (meta.custodyEventId) return readFromLeft(describeAuditFields(meta));

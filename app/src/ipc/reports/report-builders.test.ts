@@ -255,6 +255,7 @@ test("a row's metadata is summarised in some redacted lines", () => {
       'context: Van · body: It lies in C:\\Evidence\\van.jpg.',
     ],
     ['{broken', ''],
+    [`{"patch":{"role":${'['.repeat(10_000)}${']'.repeat(10_000)}}}`, ''],
     [['a'], ''],
   ]) {
     assert.equal(summarizeAuditMetadata({ meta }), expected);

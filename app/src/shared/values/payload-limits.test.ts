@@ -9,6 +9,8 @@ const TEXT = /too long\. At most 1,000,000 characters/;
 const PHOTO = /too long\. At most 1,400,000 characters/;
 const TAGS = /list is too long\. At most 500 entries/;
 const LIST = /list is too long\. At most 1,000 entries/;
+const DEPTH = /nested too deeply/;
+const nested = (levels: number): unknown => JSON.parse('['.repeat(levels) + ']'.repeat(levels));
 
 test('each text and each list of a payload has the greatest length of its field', () => {
   const rows: [payload: object, refusal?: RegExp][] = [
@@ -32,7 +34,9 @@ test('each text and each list of a payload has the greatest length of its field'
     [{ options: { linkAnalysisPositions: many(20_000, { id: 'x' }) } }],
     [{ patch: { somethingNew: many(1001) } }, LIST],
     [{ patch: { lossImpact: Object.fromEntries(many(1001).map((_, place) => [place, 1])) } }, LIST],
-    [JSON.parse(`${'['.repeat(5000)}${']'.repeat(5000)}`)],
+    [{ patch: nested(49) }],
+    [{ patch: nested(50) }, DEPTH],
+    [{ patch: { note: '', expectedNote: nested(100_000) } }, DEPTH],
   ];
   for (const [payload, refusal] of rows) {
     if (refusal) assert.throws(() => assertPayloadLimits(payload), refusal);

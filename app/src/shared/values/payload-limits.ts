@@ -81,12 +81,27 @@ const LIST_LIMITS = new Map(
   } satisfies Record<Exclude<ListField, (typeof FILE_FIELDS)[number]>, number> & Record<string, number>),
 );
 
+/** The page never nests more than ten levels. A change that is nested some thousand deep couldn't be printed any more. */
+const MAX_DEPTH = 50;
+
+/** Also of what is only compared: an audit row may quote it. */
+function assertNotNestedDeeply(payload: unknown): void {
+  const isNested = (value: unknown) => typeof value === 'object' && value !== null;
+  let level = [payload].filter(isNested);
+  for (let depth = 1; level.length; depth += 1) {
+    if (depth > MAX_DEPTH) {
+      throw new QelError('QEL_NESTED_TOO_DEEPLY', 'The request is nested too deeply.');
+    }
+    level = level.flatMap((value) => Object.values(value as object).filter(isNested));
+  }
+}
+
 /**
- * Throws if the page has sent a text that is too long, or a list with too many entries. What lies below a long field may
- * be as long as the field.
+ * Throws if the page has sent a text that is too long, a list with too many entries, or records that are nested too
+ * deeply. What lies below a long field may be as long as the field.
  */
 export function assertPayloadLimits(payload: unknown): void {
-  // A list instead of recursion: the page may nest its payload as deep as it likes.
+  assertNotNestedDeeply(payload);
   const rest: [value: unknown, field: string, longest: number][] = [[payload, '', MAX_LINE_LENGTH]];
   for (let next = rest.pop(); next; next = rest.pop()) {
     const [value, field, longest] = next;
