@@ -71,12 +71,19 @@ function cut(text: string, start: number, end: number): string {
 /** Some lines: a text that is no longer is shown and stored whole when it changes. */
 const WHOLE_LENGTH = 500;
 
-/** What differs between the two texts, with some characters around it: at most so many of each. */
+/**
+ * What differs between the two texts, with some characters around it: at most so many of each. Both ends of that part have
+ * changed, so what has no room is left out between them.
+ */
 export function excerptsOfChange(before: string, after: string, length: number): [string, string] {
   const { isLong, start, end } = compareTexts(before, after);
   const from = isLong ? Math.max(start - LEAD, 0) : 0;
-  const excerpt = (text: string) =>
-    cut(text, from, Math.min(isLong ? text.length - end + LEAD : text.length, from + length));
+  const excerpt = (text: string) => {
+    const to = Math.min(isLong ? text.length - end + LEAD : text.length, text.length);
+    if (to - from <= length || !before || !after) return cut(text, from, Math.min(to, from + length));
+    const half = Math.floor(length / 2);
+    return `${cut(text, from, from + half)} ${cut(text, to - half, to)}`;
+  };
   return [excerpt(before), excerpt(after)];
 }
 
@@ -87,16 +94,34 @@ export function excerptsOfChange(before: string, after: string, length: number):
 export function partsOfChange(before: string, after: string): [string, string] {
   const { isLong, start, end } = compareTexts(before, after);
   if (!isLong) return [before, after];
-  const nearStart = Math.max(start - WHOLE_LENGTH, 0);
-  const path = before.slice(nearStart, start).search(/\S*[\\/]/);
-  const from = Math.max(Math.min(start - LEAD, path < 0 ? start : nearStart + path), 0);
+  const from = Math.max(Math.min(start - LEAD, startOfPath(before, start)), 0);
   const part = (text: string) => cut(text, from, text.length - end + LEAD);
   return [part(before), part(after)];
 }
 
+/** The same for a part that has no room in its record: leaves out the middle, since both ends may have changed. */
+export function shortenPart(part: string, length: number): string {
+  if (part.length <= length) return part;
+  const half = Math.floor(length / 2);
+  const next = Math.max(startOfPath(part, part.length - half), half);
+  return `${cut(part, 0, half)} ${cut(part, next, part.length)}`;
+}
+
+/** Where the path begins that stands just before this place of the text, or the place itself. */
+function startOfPath(text: string, place: number): number {
+  const nearStart = Math.max(place - WHOLE_LENGTH, 0);
+  const path = text.slice(nearStart, place).search(/\S*[\\/]/);
+  return path < 0 ? place : nearStart + path;
+}
+
 /** Whether the text still says what `partsOfChange` has kept of it. */
 export const holdsPart = (text: string, part: string): boolean =>
-  text === part || (text.length > WHOLE_LENGTH && text.includes(part.replace(/^…|…$/g, '')));
+  text === part ||
+  (text.length > WHOLE_LENGTH &&
+    part
+      .replace(/^…|…$/g, '')
+      .split('… …')
+      .every((piece) => text.includes(piece)));
 
 /** Counts the same characters at the start of both texts and, of the rest, at their end. A part of a text stays long. */
 function compareTexts(before: string, after: string) {

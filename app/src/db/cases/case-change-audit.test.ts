@@ -74,7 +74,7 @@ test('a vehicle is kept with the proof of its photo, not with the photo', () => 
   assert.deepEqual(change?.after, [
     {
       make: 'Ford',
-      notes: `${'n'.repeat(512)}... [truncated; 600 characters]`,
+      notes: vehicle.notes,
       photo: { originalName: 'car.png', sha256: 'abc', sizeBytes: 12 },
     },
   ]);

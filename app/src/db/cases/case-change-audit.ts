@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type NamedList, numberParties, WHOLE_NAMES, withNumber } from '../../shared/cases/namesakes.ts';
-import { excerptAt, partsOfChange } from '../../shared/text.ts';
+import { partsOfChange, shortenPart } from '../../shared/text.ts';
 import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
 import { wordAuditChange, wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
 import { readJsonList } from '../json-columns.ts';
@@ -147,11 +147,10 @@ const VEHICLE_TEXTS = ['_qelEntityId', 'plate', 'make', 'model', 'year', 'color'
 function compactVehicleAuditSnapshot(vehicles: readonly unknown[], others: readonly unknown[]): unknown[] {
   const findOther = finderByIdentity(others);
   return vehicles.map((entry) => {
-    if (typeof entry !== 'object') return compactAuditText(entry);
+    if (typeof entry !== 'object') return readText(entry);
     const vehicle = readRecord(entry);
     const other = findOther(vehicle);
-    const textOf = (key: string) =>
-      other ? changedText(vehicle[key], other[key]) : compactAuditText(vehicle[key]);
+    const textOf = (key: string) => (other ? changedText(vehicle[key], other[key]) : readText(vehicle[key]));
     const texts = VEHICLE_TEXTS.map((key) => [key, textOf(key)]).filter(([, text]) => text);
     const { photoOriginalName: name, photoOriginalHash: sha256, photoOriginalSize: size } = vehicle;
     const photo = {
@@ -185,7 +184,7 @@ function compactOrganisations(organisations: readonly unknown[], others: readonl
 const MAX_CHANGED_TEXT = 4000;
 
 const changedText = (value: unknown, other: unknown): string =>
-  excerptAt(partsOfChange(readText(value), readText(other))[0], 0, MAX_CHANGED_TEXT);
+  shortenPart(partsOfChange(readText(value), readText(other))[0], MAX_CHANGED_TEXT);
 
 /** The change as its audit row stores it, which has no room for all that hasn't changed. */
 export function withoutUnchanged(change: CaseFieldChange): CaseFieldChange {
@@ -209,14 +208,6 @@ export function withoutUnchanged(change: CaseFieldChange): CaseFieldChange {
 function entriesNotIn(others: readonly unknown[], list: readonly unknown[]): readonly unknown[] {
   const known = new Set(others.map((entry) => JSON.stringify(entry)));
   return list.filter((entry) => !known.has(JSON.stringify(entry)));
-}
-
-const AUDIT_TEXT_LIMIT = 512;
-
-function compactAuditText(value: unknown): string {
-  const text = String(value || '').trim();
-  if (text.length <= AUDIT_TEXT_LIMIT) return text;
-  return `${text.slice(0, AUDIT_TEXT_LIMIT)}... [truncated; ${text.length} characters]`;
 }
 
 /**

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { excerptAt, partsOfChange } from '../../shared/text.ts';
+import { excerptAt, partsOfChange, shortenPart } from '../../shared/text.ts';
 import { readRecord } from '../../shared/values/read.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { isStructuredAuditValue } from '../../shared/workstream/audit-timeline.ts';
@@ -120,9 +120,11 @@ export function withExcerpts<Meta extends object>(meta: Meta): Meta {
 }
 
 function excerptsIn<Meta extends object>(meta: Meta, length: number): Meta {
-  const excerpt = (_key: string, value: unknown): unknown => {
+  const changed = new Set(['before', 'after', ...Object.keys(readRecord(readRecord(meta).was))]);
+  const excerpt = (key: string, value: unknown): unknown => {
     if (typeof value === 'string') {
-      return isStructuredAuditValue(value) ? value : excerptAt(value, 0, length);
+      if (isStructuredAuditValue(value)) return value;
+      return changed.has(key) ? shortenPart(value, length) : excerptAt(value, 0, length);
     }
     const { before, after } = readRecord(value);
     if ([before, after].some((text) => typeof text !== 'string' || isStructuredAuditValue(text)))

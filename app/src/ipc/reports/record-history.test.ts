@@ -208,3 +208,23 @@ test('of a long text, the timeline keeps and tells the part that has changed, wi
   // What has changed lies far behind the start of the path.
   assert.equal(save(['Nobody', `${path}b.txt`]), `description changed (${omitted})`);
 });
+
+test('of a long text that was changed at both ends at once, both changes are kept and told', () => {
+  const kinds: [add: Add, field: string][] = [
+    [inRows('CasePerson'), 'notes'],
+    [inList('vehicles'), 'notes'],
+    [inList('orgs'), 'notes'],
+    [ofCase, 'description'],
+  ];
+  for (const [add, field] of kinds) {
+    // The longer text leaves no room for all of it in its row.
+    for (const repeats of [400, 4000]) {
+      const { db, caseId, told } = openCase();
+      const write = (day: string, name: string) => ({
+        [field]: `${day}. ${'The lock shows no marks. '.repeat(repeats)}${name}`,
+      });
+      add(db, caseId, write('Monday', 'Ana'))(write('Tuesday', 'Ben'));
+      assert.match(told(), /“Monday\. .*… ….* Ana” to “Tuesday\. .*… ….* Ben”/);
+    }
+  }
+});
