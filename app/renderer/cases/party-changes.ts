@@ -107,7 +107,7 @@ export async function removeParty(kind: PartyKind, key: string): Promise<void> {
   const belongings = party.hasPhoto ? 'notes, links and photo' : 'notes and links';
   const isSure = await confirmIrreversible(
     `Remove ${name}?`,
-    `The record is removed with its ${belongings}. This cannot be undone.`,
+    `The record is removed with its ${belongings}. This cannot be undone. The audit timeline keeps what the record said.`,
     'Remove',
   );
   if (!isSure || !isCurrent()) return;
