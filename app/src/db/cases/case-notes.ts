@@ -58,13 +58,12 @@ export function createCaseNotes({
         };
         const conclusion = toStore('conclusion');
         if (conclusion !== null) refuseLostConclusion(caseId, conclusion);
-        statements.stmtUpsertNotes.run({
-          case_id: caseId,
-          intake: toStore('intake'),
-          investigation: toStore('investigation'),
-          conclusion,
-          updated_at: now,
-        });
+        const notes = { intake: toStore('intake'), investigation: toStore('investigation'), conclusion };
+        const isChanged = Object.entries(notes).some(
+          ([note, text]) => text !== null && text !== (stored[note] ?? ''),
+        );
+        if (!isChanged) return { result: { merged, hasConflict } };
+        statements.stmtUpsertNotes.run({ case_id: caseId, ...notes, updated_at: now });
         const fields = Object.keys(patch);
         const updated = fields.filter((note) => !cleared.includes(note));
         const events = [

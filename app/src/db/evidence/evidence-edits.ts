@@ -182,6 +182,7 @@ export function createEvidenceEdits(unit: CaseUnit, rows: EvidenceRecords & Evid
         const stored = storedNote.get(row.id) ?? '';
         const merged = reconcileTexts(before ?? stored, stored, given);
         const { text: note } = merged;
+        if (note === stored) return { result: merged }; // What was typed has been taken back.
         rows.setEvidenceNote(row.id, note);
         const what = note.trim() ? 'updated' : 'cleared';
         const meta = { evidenceId: row.id, noteLength: note.length };

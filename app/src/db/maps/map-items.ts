@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { MapItem, MapPoint, MapWorkspace } from '../../shared/cases/map-records.ts';
 import { type MergeOutcome, reconcileTexts } from '../../shared/cases/note-merge.ts';
 import { QelError } from '../../shared/errors.ts';
@@ -199,14 +200,16 @@ export function createMapItems(
           ...drawnValues(given, stored, type),
           ...changedLink(caseId, given, stored, type),
         };
+        const result = {
+          note: values.note ?? '',
+          linkedEntityLabel: values.linked_entity_label ?? '',
+          hasConflict: merged ? merged.hasConflict : false,
+        };
+        if (isDeepStrictEqual(values, stored)) return { result }; // Such as after a blank behind the note.
         statements.stmtUpdateMapItemWorkspace.run({ ...values, workspace_id: workspace.id, updated_at: now });
         const isPathNoMore = stored.item_type === 'path' && type !== 'path';
         return {
-          result: {
-            note: values.note ?? '',
-            linkedEntityLabel: values.linked_entity_label ?? '',
-            hasConflict: merged ? merged.hasConflict : false,
-          },
+          result,
           message: describe('Map item updated', readText(given.label) || stored.label),
           meta: withExcerpts({
             workspaceId: workspace.id,

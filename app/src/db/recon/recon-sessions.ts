@@ -129,12 +129,14 @@ export function createReconSessions(unit: CaseUnit): ReconSessions {
             ? reconcileTexts(replaced, row.notes ?? '', columns.notes)
             : { text: columns.notes, hasConflict: false };
         const changed = { ...columns, ...(notes !== undefined && { notes }), ...view };
+        const result = { hasConflict, ...(notes !== undefined && { notes: notes ?? '' }) };
+        const { changes } = describeReconPatch(`“${row.title ?? ''}”`, AUDITED_FIELDS, row, changed);
+        if (!changes.length && !Object.keys(view).length) return result; // What was typed has been taken back.
         statements.stmtUpdateReconSession.run({ ...row, ...changed, updated_at: isoNow() });
         if (changedFields.length) {
-          const changes = describeReconPatch(`“${row.title ?? ''}”`, AUDITED_FIELDS, row, changed);
-          audit(case_id, actor, 'session updated', { sessionId, changedFields, ...changes });
+          audit(case_id, actor, 'session updated', { sessionId, changedFields, changes });
         }
-        return { hasConflict, ...(notes !== undefined && { notes: notes ?? '' }) };
+        return result;
       });
     },
 

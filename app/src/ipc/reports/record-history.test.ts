@@ -228,3 +228,21 @@ test('of a long text that was changed at both ends at once, both changes are kep
     }
   }
 });
+
+test('a save that changes nothing of a note leaves no audit row', () => {
+  const { db, caseId } = openCase();
+  const fileId = db.addPhysicalEvidence(caseId, { originalName: 'Key' });
+  const pinId = db.addMapItem(caseId, { lat: 1, lng: 2 }, 'Ana');
+  const sessionId = db.createReconSession(caseId, {}, 'Ana');
+  const countRows = () => db.listCaseLogAfter(caseId, 0, 100).length;
+  for (const save of [
+    (text: string) => db.editEvidenceNote({ caseId, evidenceId: fileId }, text.trim(), 'Ana'),
+    (text: string) => db.updateMapItem(caseId, pinId, { note: text }, 'Ana'),
+    (text: string) => db.updateNotes(caseId, { intake: text.trim(), actor: 'Ana' }),
+    (text: string) => db.updateReconSession(sessionId, { notes: text.trim() }, 'Ana'),
+  ]) {
+    const before = countRows();
+    for (const text of ['', 'Seen', 'Seen ', 'Seen']) save(text);
+    assert.equal(countRows() - before, 1, String(save));
+  }
+});
