@@ -1,7 +1,7 @@
-import { toLocalParts } from '../../shared/values/local-date.ts';
 import { readText } from '../../shared/values/read.ts';
 import { type AuditTimelineType, auditTimelineTypeOf } from '../../shared/workstream/audit-timeline.ts';
 import { sanitizeAuditMetaJson } from './audit-redaction.ts';
+import { createEventRuns, type EventRun } from './audit-timeline-runs.ts';
 
 /** An audit row, from the `logs` table or from the timeline's query. */
 export interface AuditLogEntry {
@@ -61,30 +61,34 @@ export const compareAuditEvents = (one: AuditLogEntry, other: AuditLogEntry): nu
 export const sortedAuditEvents = ({ logs }: AuditBundle): AuditLogEntry[] =>
   Array.isArray(logs) ? [...logs].sort(compareAuditEvents) : [];
 
-/** Equal events of one user and day that follow each other: while someone writes a note, each pause saves it. */
-export interface EventRun<Entry> {
-  /** Of the newest event. */
-  readonly event: Entry;
-  /** Of the oldest one; the same if there is only one. */
-  readonly first: Entry;
-  readonly count: number;
+/** What the printed timeline tells of its rows. */
+export interface TimelineEvents {
+  /** All rows, the technical ones too. */
+  readonly recordCount: number;
+  /** The printed ones, newest first. */
+  readonly shown: readonly AuditLogEntry[];
+  readonly counts: ReadonlyMap<AuditTimelineType, number>;
+  readonly runs: readonly EventRun<AuditLogEntry>[];
 }
 
-/** Joins equal events that follow each other, so that each run prints as one line. */
-export function joinEqualEvents<Entry extends AuditLogEntry>(
-  newestFirst: readonly Entry[],
-): readonly EventRun<Entry>[] {
-  const contentOf = ({ ts, actor, level, category, message, meta_json, meta }: AuditLogEntry) =>
-    JSON.stringify([toLocalParts(ts).date, actor, level, category, message, meta_json ?? meta]);
-  const runs: EventRun<Entry>[] = [];
-  let content = '';
-  for (const event of newestFirst) {
-    const contentBefore = content;
-    content = contentOf(event);
-    const run = content === contentBefore && runs.pop();
-    runs.push(run ? { ...run, first: event, count: run.count + 1 } : { event, first: event, count: 1 });
+/** Some milliseconds of work. */
+const ROWS_AT_ONCE = 1000;
+
+/** Reads the rows for print. It pauses now and then, so that its caller can let the host answer. */
+export function* readTimelineEvents(bundle: AuditBundle): Generator<undefined, TimelineEvents> {
+  const all = sortedAuditEvents(bundle);
+  const shown: AuditLogEntry[] = [];
+  const counts = new Map<AuditTimelineType, number>();
+  const joined = createEventRuns<AuditLogEntry>();
+  for (const [index, event] of all.entries()) {
+    if (index % ROWS_AT_ONCE === 0) yield;
+    if (!isAuditTimelineEvent(event)) continue;
+    shown.push(event);
+    const type = classifyAuditEvent(event);
+    counts.set(type, (counts.get(type) ?? 0) + 1);
+    joined.add(event);
   }
-  return runs;
+  return { recordCount: all.length, shown, counts, runs: joined.runs };
 }
 
 /** The machine-readable timeline of an export package. It keeps the technical rows. */

@@ -1,19 +1,20 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Content, type Html, html, longList } from '../../shared/reports/html.ts';
 import { QelTimeFormat } from '../../shared/time-format.ts';
 import { readText } from '../../shared/values/read.ts';
 import { QelAuditEventPresentation } from '../../shared/workstream/audit-event-presentation.ts';
+import type { AuditTimelineType } from '../../shared/workstream/audit-timeline.ts';
 import { buildEventIcon } from './audit-event-icons.ts';
 import { limitSummary, summarizeAuditMetadata } from './audit-summary.ts';
 import {
   type AuditBundle,
   type AuditLogEntry,
   classifyAuditEvent,
-  type EventRun,
-  isAuditTimelineEvent,
-  joinEqualEvents,
-  sortedAuditEvents,
+  readTimelineEvents,
+  type TimelineEvents,
   TYPE_STYLE,
 } from './audit-timeline-data.ts';
+import type { EventRun } from './audit-timeline-runs.ts';
 import {
   buildExportHeaderHtml,
   buildLongPdfDocument,
@@ -58,15 +59,29 @@ const CSS = `
 .summary { margin-top: 1.5pt; color: var(--exp-ink-soft); font-size: 8.5pt; }
 `;
 
-/** The audit timeline with the workspace's logo. */
-export const buildTimelineHtml = (bundle: AuditBundle, options: TimelineOptions = {}): Html =>
-  buildAuditTimelineHtml(bundle, { ...options, headerLogoDataUri: getQelHeaderLogoDataUri() });
+/** The audit timeline with the workspace's logo. The host answers while the rows of a long one are read. */
+export async function buildTimelineHtml(bundle: AuditBundle, options: TimelineOptions = {}) {
+  const reading = readTimelineEvents(bundle);
+  let step = reading.next();
+  for (; !step.done; step = reading.next()) await nextTurn();
+  const document = buildDocument(bundle, step.value, {
+    ...options,
+    headerLogoDataUri: getQelHeaderLogoDataUri(),
+  });
+  return { document, eventCount: step.value.shown.length };
+}
 
 export function buildAuditTimelineHtml(bundle: AuditBundle, options: TimelineOptions = {}): Html {
+  const reading = readTimelineEvents(bundle);
+  let step = reading.next();
+  while (!step.done) step = reading.next();
+  return buildDocument(bundle, step.value, options);
+}
+
+function buildDocument(bundle: AuditBundle, events: TimelineEvents, options: TimelineOptions): Html {
   const { caseNo, title, classificationCode: code = '' } = bundle.case;
   const { getClassificationDisplay, generatedAt = new Date(), headerLogoDataUri = '' } = options;
-  const all = sortedAuditEvents(bundle);
-  const shown = all.filter(isAuditTimelineEvent);
+  const { recordCount, shown } = events;
   const header = buildExportHeaderHtml({
     eyebrow: 'Audit Timeline',
     title: caseNo || 'Case Audit',
@@ -80,11 +95,11 @@ export function buildAuditTimelineHtml(bundle: AuditBundle, options: TimelineOpt
       ${fact('Generated:', buildPdfMetadataText(formatPdfLocalDateTime(generatedAt)))}
       ${fact('Date range:', dateRangeOf(shown))}
       ${fact('Displayed events:', shown.length)}
-      ${fact('Immutable records:', all.length)}
-      ${fact('Technical omitted:', all.length - shown.length)}
+      ${fact('Immutable records:', recordCount)}
+      ${fact('Technical omitted:', recordCount - shown.length)}
     </dl>
-    <div class="totals" role="group" aria-label="Audit event totals">${buildTotals(shown)}</div>
-    ${shown.length ? buildEvents(shown) : html`<p class="export-empty">No audit events are recorded for this case.</p>`}`;
+    <div class="totals" role="group" aria-label="Audit event totals">${buildTotals(events)}</div>
+    ${shown.length ? buildEvents(events) : html`<p class="export-empty">No audit events are recorded for this case.</p>`}`;
   return buildLongPdfDocument({ title: html`Audit Timeline - ${caseNo || 'Case Audit'}`, css: CSS, body });
 }
 
@@ -93,25 +108,23 @@ const shortDateOf = ({ ts }: AuditLogEntry): string =>
   QelTimeFormat.formatLocalDateTime(ts, { includeTime: false, fallback: '' });
 
 function dateRangeOf(rows: readonly AuditLogEntry[]): string {
-  const dates = rows.map(shortDateOf).filter(Boolean);
-  return dates.length ? `${dates.at(-1)} - ${dates[0]}` : 'No recorded events';
+  const [newest, oldest] = [rows.find(shortDateOf), rows.findLast(shortDateOf)];
+  return newest && oldest ? `${shortDateOf(oldest)} - ${shortDateOf(newest)}` : 'No recorded events';
 }
 
-function buildTotals(rows: readonly AuditLogEntry[]): Content {
-  const types = rows.map(classifyAuditEvent);
+function buildTotals({ counts }: TimelineEvents): Content {
   return Object.entries(TYPE_STYLE).map(([type, { label, colour }]) => {
-    const count = types.filter((one) => one === type).length;
+    const count = counts.get(type as AuditTimelineType) ?? 0;
     const isListed = count > 0 || type !== 'general';
     return isListed && html`<span><i style="color:${colour}"></i>${label} <b>${count}</b></span>`;
   });
 }
 
-function buildEvents(rows: readonly AuditLogEntry[]): Content {
-  const runs = joinEqualEvents(rows);
-  const dates = runs.map(({ event }) => shortDateOf(event));
+function buildEvents({ runs }: TimelineEvents): Content {
   return longList(runs, (run, index) => {
-    if (dates[index] === dates[index - 1]) return buildEvent(run);
-    const day = dates[index]
+    const [date, dateAbove] = [run, runs[index - 1]].map((one) => one && shortDateOf(one.event));
+    if (date === dateAbove) return buildEvent(run);
+    const day = date
       ? new Date(run.event.ts ?? '').toLocaleDateString('en-US', { dateStyle: 'long' })
       : 'Unknown date';
     return html`<div class="day"><div></div><div class="${index > 0 && 'spine'}"></div><h2 class="export-section-title">${day}</h2></div>

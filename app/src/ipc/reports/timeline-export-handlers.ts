@@ -13,7 +13,6 @@ import { type ExportContext, type ExportGuard, guardExport } from '../outputs/ex
 import { publishGeneratedExport } from '../outputs/generated-export-publication.ts';
 import { readCaseLog } from '../outputs/read-case-log.ts';
 import { auditExport } from '../outputs/saved-output-answer.ts';
-import { isAuditTimelineEvent } from './audit-timeline-data.ts';
 import { buildTimelineHtml } from './audit-timeline-pdf-builder.ts';
 import { buildStandardPdfFooterTemplate } from './export-style.ts';
 import { MAX_TAGGED_ROWS } from './pdf-printer.ts';
@@ -56,8 +55,10 @@ async function exportTimeline(context: Context, call: Call, guard: ExportGuard, 
   if (!destination) return { ok: false, reason: 'cancelled' } as const;
 
   const marking = getClassificationDisplay(bundle.case.classificationCode, { settings });
-  const recordCount = bundle.logs.filter(isAuditTimelineEvent).length;
-  const document = buildTimelineHtml(bundle, { generatedAt, getClassificationDisplay: () => marking });
+  const { document, eventCount: recordCount } = await buildTimelineHtml(bundle, {
+    generatedAt,
+    getClassificationDisplay: () => marking,
+  });
   const buffer = await context.printer.printHtml(document, {
     footerTemplate: buildStandardPdfFooterTemplate({
       left: html`${name} · Audit Timeline`,

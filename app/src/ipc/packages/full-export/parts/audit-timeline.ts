@@ -19,7 +19,10 @@ async function writeTimeline(build: PackageBuild): Promise<void> {
   const { bundle, payload, contents, classificationLabel: label, readAt: generatedAt } = build;
   const { caseNo } = bundle.case;
   const data = buildAuditTimelineData(bundle, { generatedAt });
-  const document = buildTimelineHtml(bundle, { getClassificationDisplay: () => ({ label }), generatedAt });
+  const { document } = await buildTimelineHtml(bundle, {
+    getClassificationDisplay: () => ({ label }),
+    generatedAt,
+  });
   const pdf = await printPackagePdf(build, document, {
     title: 'Audit Timeline',
     rowCount: data.displayedEventCount,
