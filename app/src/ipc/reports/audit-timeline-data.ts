@@ -79,16 +79,16 @@ export function* readTimelineEvents(bundle: AuditBundle): Generator<undefined, T
   const all = sortedAuditEvents(bundle);
   const shown: AuditLogEntry[] = [];
   const counts = new Map<AuditTimelineType, number>();
-  const joined = createEventRuns<AuditLogEntry>();
+  const { runs, add } = createEventRuns<AuditLogEntry>();
   for (const [index, event] of all.entries()) {
     if (index % ROWS_AT_ONCE === 0) yield;
     if (!isAuditTimelineEvent(event)) continue;
     shown.push(event);
     const type = classifyAuditEvent(event);
     counts.set(type, (counts.get(type) ?? 0) + 1);
-    joined.add(event);
+    add(event);
   }
-  return { recordCount: all.length, shown, counts, runs: joined.runs };
+  return { recordCount: all.length, shown, counts, runs };
 }
 
 /** The machine-readable timeline of an export package. It keeps the technical rows. */

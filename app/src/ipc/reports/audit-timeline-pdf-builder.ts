@@ -14,7 +14,7 @@ import {
   type TimelineEvents,
   TYPE_STYLE,
 } from './audit-timeline-data.ts';
-import type { EventRun } from './audit-timeline-runs.ts';
+import { type EventRun, eventOfRun } from './audit-timeline-runs.ts';
 import {
   buildExportHeaderHtml,
   buildLongPdfDocument,
@@ -123,12 +123,13 @@ function buildTotals({ counts }: TimelineEvents): Content {
 function buildEvents({ runs }: TimelineEvents): Content {
   return longList(runs, (run, index) => {
     const [date, dateAbove] = [run, runs[index - 1]].map((one) => one && shortDateOf(one.event));
-    if (date === dateAbove) return buildEvent(run);
+    const event = buildEvent({ ...run, event: eventOfRun(run) });
+    if (date === dateAbove) return event;
     const day = date
       ? new Date(run.event.ts ?? '').toLocaleDateString('en-US', { dateStyle: 'long' })
       : 'Unknown date';
     return html`<div class="day"><div></div><div class="${index > 0 && 'spine'}"></div><h2 class="export-section-title">${day}</h2></div>
-      ${buildEvent(run)}`;
+      ${event}`;
   });
 }
 
