@@ -201,6 +201,7 @@ describe('a log whose times name no zone', () => {
     const logs = {
       'Time Zone': 'Date,Time,Time Zone\n2024-01-15,14:30,Eastern Time (US & Canada)\n',
       'Event Time (UTC-05:00)': 'Event Time (UTC-05:00)\n2024-01-15 14:30\n',
+      'Event Time (UTC+00:00 Dublin)': 'Event Time (UTC+00:00 Dublin)\n2024-07-15 14:30\n',
       'Occurred (EST)': 'Occurred (EST)\n2024-01-15 14:30\n',
       'Datetime [US/Eastern]': 'Datetime [US/Eastern]\n2024-01-15 14:30\n',
     };

@@ -61,6 +61,8 @@ test('a header tells that its times are in UTC', () => {
     'Time (UTC/GMT)',
     'Date/Time - UTC+00:00 (M/d/yyyy)',
     'Time (GMT+0)',
+    'Event Time (UTC+00:00) Monrovia, Reykjavik',
+    'Event Time ((UTC) Coordinated Universal Time)',
   ])
     assert.ok(namesUtc(header), header);
   for (const header of [
@@ -71,6 +73,9 @@ test('a header tells that its times are in UTC', () => {
       'Timestamp (UTC/GMT -05:00)',
       'Time (GMT/UTC+1)',
       'Time (UTC\u221205:00)',
+      'Event Time (UTC+00:00 Dublin, Edinburgh, Lisbon, London)',
+      '(UTC+00:00) Dublin, Edinburgh, Lisbon, London',
+      'Event Time (UTC) Dublin, Edinburgh, Lisbon, London',
     ],
   ])
     assert.ok(!namesUtc(header), header);

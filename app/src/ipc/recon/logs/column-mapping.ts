@@ -100,8 +100,11 @@ const partOfHeader = (parts: string): RegExp =>
 const DATE_ONLY = wholeHeader('date event_date log_date alarm_date incident_date trans_date access_date');
 const TIME_ONLY = wholeHeader('time event_time log_time alarm_time trans_time access_time clock_time');
 const HALF_DAY = wholeHeader('am_pm ampm meridiem');
-/** An offset of zero, as in "UTC+00:00", names UTC itself. */
-const OFFSET = /((utc|gmt)[\s/]*)+[+\-\u2212]\s*(?!00?(:?00)?(?![\d:]))\d/g;
+/**
+ * An offset of zero, as in "UTC+00:00", names UTC itself, but not in "(UTC+00:00) Dublin, Edinburgh, Lisbon, London":
+ * that is how Windows names a zone with summer time. Older versions leave out the zero.
+ */
+const OFFSET = /((utc|gmt)[\s/]*)+([+\-\u2212]\s*(?!00?(:?00)?(?![\d:]))\d|[^a-z]*dublin)/g;
 const TIME_ZONE = wholeHeader('time_zone tz utc_offset gmt_offset time_zone_offset');
 /** "Occurred (EST)", "Time (America/New_York)" */
 const NAMED_ZONE =
