@@ -25,6 +25,8 @@ const TIMES: readonly (readonly [raw: string, instant: string, order?: DateOrder
   // Unix time
   ['1705329000', '2024-01-15T14:30:00.000Z'],
   ['1705329000000', '2024-01-15T14:30:00.000Z'],
+  ['818900095', ''],
+  ['946681200', '1999-12-31T23:00:00.000Z'], // Midnight of 2000 in Berlin.
   ['20240115', ''],
   ['240115143000', ''],
   // The device's own clock

@@ -27,6 +27,11 @@ const HALF_DAY = new RegExp(String.raw`^(.*?)${TIME}\s*([AP])\.?M\.?$`, 'is');
 const MAX_LENGTH = 100;
 /** Unix seconds or milliseconds. Other numbers, such as 240115143000, are a date without signs between its parts. */
 const EPOCH = /^(\d{9,10}|\d{13})$/;
+/**
+ * A smaller number counts something else, such as the seconds since 2001 in the databases of some phones. Devices that
+ * have lost the time begin again in 2000, which comes first at UTC+14.
+ */
+const FIRST_EPOCH_TIME = Date.UTC(1999, 11, 31, 10);
 const NUMERIC_DATE = new RegExp(
   String.raw`^${WEEKDAY}(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})(?!\d|(?<!\d{4}):(?!\d\d?:\d\d:))`,
   'i',
@@ -83,7 +88,10 @@ export function parseTimestamp(raw: string, dateOrder: DateOrder, clock: ZoneClo
   if (!zone) return null;
   const text = to24Hours(zone.rest);
   if (text === null) return null;
-  if (EPOCH.test(text)) return exactly(text.length === 13 ? Number(text) : Number(text) * 1000);
+  if (EPOCH.test(text)) {
+    const instant = text.length === 13 ? Number(text) : Number(text) * 1000;
+    return instant < FIRST_EPOCH_TIME ? null : exactly(instant);
+  }
   for (const [pattern, order] of FORMS) {
     const found = pattern.exec(text);
     if (!found) continue;
