@@ -397,6 +397,15 @@ describe('the Incident Map', () => {
     await press(page, '#maps-link-save');
     assert.equal(items()[0]?.linkedEntityLabel, 'WITNESS 149 Ana');
     assert.deepEqual(await textsOf(page, '#maps-link-record-select :checked'), ['WITNESS 149 Ana']);
+
+    await page.focus('#maps-item-list .list-row');
+    await page.keyboard.press('Enter');
+    await page.focus('#maps-link-record-select');
+    await page.keyboard.press('Space');
+    await page.keyboard.press('Escape');
+    assert.deepEqual(await openPopovers(map), ['maps-link-popover'], 'Escape closes only the open list.');
+    await page.keyboard.press('Escape');
+    assert.deepEqual(await openPopovers(map), []);
   });
 
   test('the list, the editors and the keys work without a mouse, and only on the map', async (t) => {
@@ -423,6 +432,10 @@ describe('the Incident Map', () => {
 
     await page.focus('#maps-label-input');
     await page.keyboard.press('Delete');
+    await page.focus('#maps-workspace-select');
+    await page.keyboard.press('Space');
+    await page.keyboard.press('Delete'); // In the open list.
+    await page.keyboard.press('Escape');
     assert.equal(await page.$('#db-modal'), null);
     await page.focus('#maps-item-list .list-row');
     await page.keyboard.press('Delete');

@@ -51,6 +51,13 @@ test('logs and their sessions', async (t) => {
     await page.select('[aria-label="Field for Action"]', 'event_type');
     await page.select('[aria-label="Field for Till"]', '');
     assert.deepEqual(await badges(), ['Confident', 'Unmapped', 'Chosen']);
+    await page.focus('[aria-label="Field for Till"]');
+    for (const key of ['Space', 'Escape', 'Space', 'l', 'Enter'] as const) await page.keyboard.press(key);
+    const field = await page.evaluate(() => (document.activeElement as HTMLSelectElement).value);
+    assert.equal(field, 'location', 'Escape closes only the open list, in which a letter chooses.');
+    await page.keyboard.press('Escape');
+    assert.equal(await textOf('#db-modal-title'), 'Discard what you typed?', 'The drawer stays open.');
+    await press('.db-modal-footer .btn-ghost');
     await page.select('[aria-label="Field for Till"]', 'device');
     await press('#recon-drawer .btn-primary');
     assert.equal(await page.evaluate(() => document.activeElement?.id), 'recon-date-order');

@@ -20,8 +20,9 @@ export const qelMapKeys = Object.freeze({
   },
 });
 
+/** The open list of a select has the focus on an option. */
 const isField = (element: HTMLElement): boolean =>
-  element.isContentEditable || element.matches('input, textarea, select');
+  element.isContentEditable || element.matches('input, textarea, select, option');
 
 /** Each returns whether it has used the key. */
 const KEYS: Readonly<Record<string, (target: HTMLElement) => boolean>> = {

@@ -28,7 +28,9 @@ export const qelReconKeys = Object.freeze({
 function isUsed({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   if (ctrlKey || altKey || metaKey) return true;
   if (!(target instanceof HTMLElement)) return false;
-  if (target.isContentEditable || target.matches('input, textarea, select, [role="separator"]')) return true;
+  // An open list has the focus on an option. A closed one has no use for Escape, which closes the drawer.
+  if (target.matches('select')) return key !== 'Escape';
+  if (target.isContentEditable || target.matches('input, textarea, option, [role="separator"]')) return true;
   return key === ' ' && target.matches('button, a, summary, [role="button"]');
 }
 

@@ -66,7 +66,8 @@ function overMap(): PixelPoint {
 }
 
 function closeOnEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape') return;
+  // The open list of a select has the focus on an option, and is closed first.
+  if (event.key !== 'Escape' || event.target instanceof HTMLOptionElement) return;
   event.stopPropagation();
   closePopover();
 }
