@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { PLACEMENT } from '../../app/src/ipc/maps/test-map-workspace.ts';
+import type { MapPoint } from '../../app/src/shared/cases/map-records.ts';
 import { MAP_DEFAULT_VIEW } from '../../app/src/shared/maps/fitted-view.ts';
-import { metersBetweenLatLng } from '../../app/src/shared/maps/projection.ts';
+import { createMapFrame } from '../../app/src/shared/maps/map-frame.ts';
+import { metersBetweenLatLng, worldWidth } from '../../app/src/shared/maps/projection.ts';
 import { passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { takePictures } from '../pictures.ts';
@@ -14,6 +16,16 @@ const rounded = (value: number) => Math.round(value * 1e6) / 1e6;
 const pointOf = ({ lat, lng }: { lat: number; lng: number }) => [rounded(lat), rounded(lng)];
 const openPopovers = ({ page }: IncidentMap) =>
   page.$$eval('[popover]', (all) => all.filter((one) => one.matches(':popover-open')).map(({ id }) => id));
+
+const PLAN_SOURCE = {
+  sourceOriginalName: 'roof.png',
+  sourceRelativePath: 'map-plans/case-1/p/roof.png',
+  sourceSha256: 'a'.repeat(64),
+  sourceSizeBytes: 9,
+  sourceMime: 'image/png',
+  sourceWidthPx: 4,
+  sourceHeightPx: 3,
+};
 
 describe('the Incident Map', () => {
   test('stores each drawing as it was drawn, and goes on in the right tool', async (t) => {
@@ -508,19 +520,10 @@ describe('the Incident Map', () => {
   test('a drawing tool draws on a plan whose settings are open, and the cursor moves the plan', async (t) => {
     const { lat, lng } = MAP_DEFAULT_VIEW;
     const centre = { centerLat: lat, centerLng: lng, edgeLat: lat, edgeLng: lng + 0.01 };
-    const source = {
-      sourceOriginalName: 'roof.png',
-      sourceRelativePath: 'map-plans/case-1/p/roof.png',
-      sourceSha256: 'a'.repeat(64),
-      sourceSizeBytes: 9,
-      sourceMime: 'image/png',
-      sourceWidthPx: 4,
-      sourceHeightPx: 3,
-    };
     const map = await openIncidentMap(t, {
       prepare(db) {
         const placement = { ...PLACEMENT, ...centre, maxZoom: 16 };
-        db.publishMapPlanRevision(1, { planId: 'p', placement, source, actor: 'Ada' });
+        db.publishMapPlanRevision(1, { planId: 'p', placement, source: PLAN_SOURCE, actor: 'Ada' });
       },
     });
     const { page, items } = map;
@@ -551,6 +554,42 @@ describe('the Incident Map', () => {
     await page.keyboard.press('Escape');
     await page.click('#maps-plan-menu');
     assert.equal(await map.labelAt([60, 300]), 'Move building plan', 'The plan is still drawn.');
+  });
+
+  test('an interior plan stays in sight when a pin is chosen in the list', async (t) => {
+    const { lat, lng } = MAP_DEFAULT_VIEW;
+    const [door, window] = [
+      { label: 'Door', lat, lng },
+      { label: 'Window', lat, lng: lng + 0.0012 },
+    ];
+    const map = await openIncidentMap(t, {
+      prepare(db) {
+        const centre = { centerLat: lat, centerLng: lng, edgeLat: lat, edgeLng: lng + 0.005 };
+        const placement = { ...PLACEMENT, ...centre, viewMode: 'interior', minZoom: 2, maxZoom: 19 };
+        db.publishMapPlanRevision(1, { planId: 'p', placement, source: PLAN_SOURCE, actor: 'Ada' });
+        for (const pin of [door, window]) db.addMapItem(1, pin, 'Ada');
+      },
+    });
+    const { page } = map;
+    const canvas = await page.$eval('#maps-items', (element) => element.getBoundingClientRect().toJSON());
+    const planWidth = (2 * 0.005 * worldWidth(0)) / 360;
+    const whole = Math.log2(Math.min(canvas.width / planWidth, canvas.height / (0.75 * planWidth)));
+    /** Finds the pin where it lies while the map shows this place at this zoom. */
+    const seen = ({ label, ...pin }: typeof door, centre: MapPoint, zoom: number) => {
+      const { x, y } = createMapFrame({ ...centre, zoom }, canvas).toScreen(pin);
+      return map.labelAt([x, y - 10]).then((found) => found === label);
+    };
+    const choose = async (row: number) => {
+      await press(page, `#maps-item-list .list-row:nth-child(${row})`);
+      await page.keyboard.press('Escape');
+    };
+    await choose(1);
+    assert.ok(await seen(window, door, whole + 1), 'The plan is twice as large as it fits.');
+    await press(page, '#maps-zoom-in');
+    await choose(2);
+    assert.ok(await seen(door, window, whole + 2), 'Whoever has zoomed in stays as close.');
+    await press(page, '#maps-fit-items');
+    assert.ok(await seen(door, { lat, lng: lng + 0.0006 }, whole + 1));
   });
 
   test('a viewer can look at everything and change nothing', async (t) => {

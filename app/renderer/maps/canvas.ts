@@ -1,9 +1,14 @@
 import type { MapItem, MapPlanRevision, MapPoint } from '../../src/shared/cases/map-records.ts';
-import { isAlignedOnMap, isOnPlan, markerViewOn } from '../../src/shared/maps/building-plan.ts';
+import {
+  fittingZoomOf,
+  isAlignedOnMap,
+  isOnPlan,
+  markerViewOn,
+} from '../../src/shared/maps/building-plan.ts';
 import { getFittedMapViewForItems } from '../../src/shared/maps/fitted-view.ts';
 import { findMapInteractiveItemAtPoint } from '../../src/shared/maps/hit-test.ts';
 import { findLabelAt, type ShownMapLabel } from '../../src/shared/maps/label-layout.ts';
-import { createMapFrame, type MapFrame } from '../../src/shared/maps/map-frame.ts';
+import { createMapFrame, type MapFrame, roundZoom } from '../../src/shared/maps/map-frame.ts';
 import type { MapScene } from '../../src/shared/maps/map-scene.ts';
 import type { MapView, PixelPoint } from '../../src/shared/maps/projection.ts';
 import { selectMapDataset } from '../../src/shared/maps/provider-policy.ts';
@@ -45,7 +50,7 @@ export const redrawCanvas = (): void => surface.redraw();
 export function currentView(): MapView {
   if (maps.planFocus) return maps.planFocus.view;
   const id = openBundle()?.mapWorkspace.id ?? '';
-  const view = maps.views.get(id) ?? getFittedMapViewForItems(mapItems(), surface);
+  const view = maps.views.get(id) ?? getFittedMapViewForItems(mapItems(), surface, closestZoomInside());
   if (surface.width) maps.views.set(id, view); // A canvas that was never shown has no size to fit the items into.
   return view;
 }
@@ -56,11 +61,29 @@ export function setMapView(view: MapView): void {
   redrawCanvas();
 }
 
-/** Shows these items as large as they fit, but no larger than the plan on which they may lie is drawn. */
-export function fitMapItems(items: readonly MapItem[]): void {
-  const view = getFittedMapViewForItems(items, surface);
-  const maxZoom = (isPlanViewEnabled() && renderedPlan()?.maxZoom) || view.zoom;
-  setMapView({ ...view, zoom: Math.min(view.zoom, maxZoom) });
+const shownPlan = (): MapPlanRevision | null => (isPlanViewEnabled() ? renderedPlan() : null);
+
+/**
+ * Shows these items as large as they fit, but no larger than the plan on which they may lie is drawn. With `staysClose`, a
+ * user who has zoomed in farther on an interior plan keeps that zoom.
+ */
+export function fitMapItems(items: readonly MapItem[], { staysClose = false } = {}): void {
+  const maxZoom = closestZoomInside(staysClose ? currentView().zoom : 0) ?? shownPlan()?.maxZoom;
+  setMapView(getFittedMapViewForItems(items, surface, maxZoom));
+}
+
+/**
+ * Returns the closest zoom for items on an interior plan, or `zoom` if that is closer; undefined without such a plan. At
+ * most, the plan becomes twice as large as it fits: farther in, its user would no longer know the room.
+ */
+function closestZoomInside(zoom = 0): number | undefined {
+  const plan = shownPlan();
+  if (plan?.viewMode !== 'interior') return undefined;
+  const { width, height } = surface;
+  const fitting = fittingZoomOf(plan, { width, height, upright: uprightPlan() });
+  const closest = Math.max(zoom, roundZoom(fitting + 1));
+  // Shown alone, the plan is drawn at every zoom.
+  return maps.planFocus ? closest : Math.min(plan.maxZoom, Math.max(plan.minZoom, closest));
 }
 
 export const currentFrame = (): MapFrame => createMapFrame(currentView(), surface, uprightPlan());

@@ -37,7 +37,7 @@ export const qelMapItemList = Object.freeze({
         if (!item) return;
         selectMapItem(item.id);
         if (item.type === 'fov') setMapsMode('select');
-        fitMapItems([item]);
+        fitMapItems([item], { staysClose: true });
         openEditorOf(item);
       },
     });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MapPlanRevision } from '../cases/map-records.ts';
-import { isAlignedOnMap, planAtZoom, planOnScreen, shownPlanOf } from './building-plan.ts';
+import { fittingZoomOf, isAlignedOnMap, planAtZoom, planOnScreen, shownPlanOf } from './building-plan.ts';
 import { MAP_DEFAULT_VIEW } from './fitted-view.ts';
 import { createMapFrame } from './map-frame.ts';
 
@@ -24,6 +24,22 @@ test('a plan keeps its proportions, also across the antimeridian', () => {
     [centre.x, centre.y, width, height, turn].map(Math.round),
     [500 - half / 2, 250, 2 * half, 1.5 * half, 0].map(Math.round),
   );
+});
+
+test('a plan fits as it is turned, however far the map is zoomed out', () => {
+  const upright = { ...PLAN, centerLng: 0, edgeLng: 0.001 };
+  const onItsSide = { ...PLAN, centerLng: 0, edgeLng: 0, edgeLat: 0.001 };
+  const cases: [plan: MapPlanRevision, width: number, height: number, widthOnScreen: number][] = [
+    [upright, 1000, 300, 400],
+    [upright, 200, 500, 200],
+    [onItsSide, 1000, 300, 300],
+    [onItsSide, 150, 500, 200],
+  ];
+  for (const [plan, width, height, widthOnScreen] of cases) {
+    const zoom = fittingZoomOf(plan, { width, height, upright: null });
+    const frame = createMapFrame({ lat: 0, lng: 0, zoom }, { width, height });
+    assert.equal(Math.round(planOnScreen(plan, frame).width), widthOnScreen);
+  }
 });
 
 test('a plan lies where somebody has moved it over a map, and an imported one nowhere', () => {

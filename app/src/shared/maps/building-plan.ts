@@ -121,6 +121,24 @@ export function isOnPlan(at: PixelPoint, plan: Parameters<typeof planOnScreen>[0
   return Math.abs(x - centre.x) <= width / 2 && Math.abs(y - centre.y) <= height / 2;
 }
 
+/** Closer than any map, so that the smallest room has its real size. */
+const CLOSEST_ZOOM = 24;
+
+/** The zoom at which the whole plan just fits into the frame, as it is turned there. */
+export function fittingZoomOf(
+  plan: Parameters<typeof planOnScreen>[0],
+  frame: Pick<MapFrame, 'width' | 'height' | 'upright'>,
+): number {
+  const closest = createMapFrame({ ...centreOf(plan), zoom: CLOSEST_ZOOM }, frame, frame.upright);
+  const { width, height, turn } = planOnScreen(plan, closest);
+  const [cosine, sine] = [Math.abs(Math.cos(turn)), Math.abs(Math.sin(turn))];
+  const share = Math.min(
+    frame.width / (width * cosine + height * sine),
+    frame.height / (width * sine + height * cosine),
+  );
+  return CLOSEST_ZOOM + Math.log2(share);
+}
+
 /** The plan with what `isAlignedOnMap` says, for records that leave the application. */
 export const withAlignment = <Plan extends ShownPlan>(
   plan: Plan,
@@ -128,9 +146,6 @@ export const withAlignment = <Plan extends ShownPlan>(
 ): Plan => (plan.alignedOnMap ? { ...plan, alignedOnMap: isAlignedOnMap(plan, mapState) } : plan);
 
 type ItemEnds = { readonly [End in 'lat' | 'lng' | 'lat2' | 'lng2']: MapItem[End] | null };
-
-/** Closer than any map, so that the smallest room has its real size. */
-const CLOSEST_ZOOM = 24;
 
 /**
  * The items that lie on the shown plan with all their ends, if the plan is aligned: they have a place on the map, also if

@@ -59,10 +59,11 @@ export function getMapBoundsForItems(items: readonly PlacedItem[]): MapBounds | 
 
 const endsOf = (sorted: Float64Array) => [sorted[0], sorted.at(-1)] as const;
 
-/** The view that shows all items on a canvas of this size, as large as whole zoom levels allow. */
+/** The view that shows all items on a canvas of this size, as large as `maxZoom` and whole zoom levels allow. */
 export function getFittedMapViewForItems(
   items: readonly PlacedItem[],
   canvas: { readonly width: number; readonly height: number },
+  maxZoom = MAX_ZOOM,
 ): MapView {
   const bounds = getMapBoundsForItems(items);
   if (!bounds) return MAP_DEFAULT_VIEW;
@@ -79,6 +80,6 @@ export function getFittedMapViewForItems(
   return {
     lat: unproject(0, (top + bottom) / 2, 0).lat,
     lng: normLng((minLng + maxLng) / 2),
-    zoom: Math.max(MIN_ZOOM, Math.min(fitting, isWide ? WIDE_AREA_ZOOM : MAX_ZOOM)),
+    zoom: Math.max(MIN_ZOOM, Math.min(fitting, maxZoom, isWide ? WIDE_AREA_ZOOM : maxZoom)),
   };
 }
