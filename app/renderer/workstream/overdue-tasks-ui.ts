@@ -88,7 +88,8 @@ function showOverduePopout(): void {
 }
 
 function closeOnEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape') return;
+  // The open list of a select has the focus on an option, and is closed first.
+  if (event.key !== 'Escape' || event.target instanceof HTMLOptionElement) return;
   event.stopPropagation();
   closePopout({ returnFocus: true });
 }
