@@ -447,8 +447,9 @@ describe('the Incident Map', () => {
     await page.focus('#maps-workspace-select');
     await page.keyboard.press('Space');
     await page.keyboard.press('Delete'); // In the open list.
-    await page.keyboard.press('Escape');
+    await settled(page);
     assert.equal(await page.$('#db-modal'), null);
+    await page.keyboard.press('Escape');
     await page.focus('#maps-item-list .list-row');
     await page.keyboard.press('Delete');
     await page.keyboard.press('Delete'); // Behind the question, the key has no meaning.
