@@ -82,8 +82,11 @@ test('an administrator reads that a database without encryption was missing, unt
   rmSync(dbPath);
   host = await openRestoreHost(home);
   assert.match(await notes(), /^Database note/);
+  const withNote = await backUp(host);
   ({ host } = await restore(host));
   assert.doesNotMatch(await notes(), /^Database note/m);
+  ({ host } = await restore(host, withNote));
+  assert.doesNotMatch(await notes(), /^Database note/m, 'The note stays behind.');
   await host.close();
 });
 

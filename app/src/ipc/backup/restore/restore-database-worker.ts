@@ -17,6 +17,7 @@ import { targetPathKey } from '../../../utils/files/index.ts';
 import { answerJobs } from '../../../utils/job-worker.ts';
 import { migrateCustodyMedia } from '../../custody/custody-media-migration.ts';
 import { verifyRestoredEntityPhotos } from '../../custody/restored-entity-photos.ts';
+import { confirmLostDatabase } from '../../workspace/recovery/restore-notes.ts';
 import type { WorkspaceRoots } from '../../workspace/workspace-folders.ts';
 import type { InstalledBackup } from '../parts/backup-part.ts';
 import { BACKUP_PARTS } from '../parts/backup-parts.ts';
@@ -49,6 +50,7 @@ async function adaptRestoredDatabase({
   try {
     await adoptInstalledFiles({ db, archive, ...roots });
     if (keptAccounts) keepInvestigators(db, keptAccounts);
+    confirmLostDatabase(db); // The backup may be that of an empty database that had replaced a missing one.
     db.rememberRestoredBackup(createdAt);
     dueCases = db.pausePurgingAfterRestore(requester);
     forceDeleteJournalMode(db.db); // The file is copied without a journal.
