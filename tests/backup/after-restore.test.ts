@@ -83,7 +83,10 @@ test('an administrator reads that a database without encryption was missing, unt
   host = await openRestoreHost(home);
   assert.match(await notes(), /^Database note/);
   const withNote = await backUp(host);
+  const nameOfEmptyOne = join(host.dataDir, 'qel-db-replacement.json');
+  assert.ok(existsSync(nameOfEmptyOne));
   ({ host } = await restore(host));
+  assert.ok(!existsSync(nameOfEmptyOne));
   assert.doesNotMatch(await notes(), /^Database note/m);
   ({ host } = await restore(host, withNote));
   assert.doesNotMatch(await notes(), /^Database note/m, 'The note stays behind.');

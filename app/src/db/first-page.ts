@@ -25,6 +25,19 @@ export function isPlainDatabase(path: string): boolean {
 /** The file format's fractions of a page, in bytes 21 to 23. They are never encrypted. */
 const FRACTIONS = Buffer.of(64, 32, 32);
 
+/** As much of a first page as `identityOf` reads. */
+export const IDENTITY_BYTES = 72;
+
+/**
+ * Tells databases apart by the start of their first page, in the file or in a journal: an encrypted one by its salt, which
+ * a new passphrase changes, and a plain one by its application id. Returns null if this is no first page.
+ */
+export function identityOf(start: Buffer): string | null {
+  if (start.length < IDENTITY_BYTES || !start.subarray(21, 24).equals(FRACTIONS)) return null;
+  const isPlain = start.indexOf(PLAIN_HEADER) === 0;
+  return isPlain ? start.toString('hex', 68, 72) : start.toString('hex', 0, 16);
+}
+
 /**
  * Whether the start of the file is overwritten, so that no passphrase opens it. An encrypted one has lost its salt, too.
  * False beside a journal, which may hold the first page. Call it only while this process has the database closed.

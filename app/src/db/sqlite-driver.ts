@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { codeOf, QelError } from '../shared/errors.ts';
 
@@ -66,6 +67,24 @@ export function forceDeleteJournalMode(db: Database.Database): void {
       `Unable to leave WAL journal mode before database rekey (current mode: ${mode || 'unknown'}).`,
     );
   }
+}
+
+/**
+ * Gives a new database an application id, unless another host has just done so. Call it before the database enters WAL mode:
+ * after that, its file would get the id only with a checkpoint.
+ */
+export function identifyNewDatabase(db: Database.Database): void {
+  const identify = db.transaction(() => {
+    if (db.pragma('application_id', { simple: true })) return;
+    db.pragma(`application_id = ${randomInt(1, 2 ** 31)}`);
+  });
+  identify.immediate();
+}
+
+/** Writes the id of such a database again: that puts its first page into the log, which then tells whose it is. */
+export function logFirstPage(db: Database.Database): void {
+  const id = db.pragma('application_id', { simple: true });
+  if (id) db.pragma(`application_id = ${id}`);
 }
 
 /** Reads the first page: a wrong key or a file that is no database fails here, not at some later statement. */

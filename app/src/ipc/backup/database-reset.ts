@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { IS_PACKAGED } from '../../shared/app-meta.ts';
 import { backupChannels, type DbResetResult } from '../../shared/channels/backup.ts';
 import { codeOf, messageOf, QelError } from '../../shared/errors.ts';
@@ -7,7 +8,11 @@ import { countOf } from '../../shared/text.ts';
 import { readList, readRecord } from '../../shared/values/read.ts';
 import { appLocalPaths } from '../../utils/app-local-paths.ts';
 import { isDiskFull, workspaceDiskFull } from '../../utils/disk-full.ts';
-import { assertFileJobAuthority, runWithFileJobMaintenanceRecovery } from '../../utils/files/index.ts';
+import {
+  assertFileJobAuthority,
+  removeFileSync,
+  runWithFileJobMaintenanceRecovery,
+} from '../../utils/files/index.ts';
 import { createPlaybackCache } from '../../utils/playback-cache.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
@@ -26,6 +31,7 @@ import {
 } from '../workspace/recovery/workspace-reset.ts';
 import { buildWorkspaceResetManifest } from '../workspace/recovery/workspace-reset-manifest.ts';
 import { refuseDuringBackup } from '../workspace/running-backup.ts';
+import { REPLACEMENT } from '../workspace/workspace-folders.ts';
 import { withWorkspaceMaintenance } from '../workspace/workspace-maintenance-coordinator.ts';
 import { lockIfSignedOut } from './lock-if-signed-out.ts';
 import { writeMaintenanceAudit } from './maintenance-audit.ts';
@@ -64,7 +70,9 @@ async function resetWorkspace(context: Needs, requestedBy: string): Promise<DbRe
     const copiesLeft = await removePlayableCopies();
     quarantined = quarantineWorkspaceResetManifest(manifest);
     await runBootstrapOnce();
-    confirmLostDatabase(caseDb.ensureDb()); // It was missing on purpose.
+    // It was missing on purpose.
+    confirmLostDatabase(caseDb.ensureDb());
+    removeFileSync(join(dataDir, REPLACEMENT));
     const actor = assertFileJobAuthority()?.actor || requestedBy;
     const cleanupErrors = [...copiesLeft, ...(await cleanupQuarantinedWorkspaceResetEntries(quarantined))];
     const left = cleanupErrors.length > 0 && { cleanupErrors };

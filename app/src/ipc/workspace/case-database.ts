@@ -15,6 +15,12 @@ import { findEvidenceRoots } from '../../utils/storage/managed-directories.ts';
 import { openManagedCaseDatabase } from './encryption/case-db-security.ts';
 import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './live-case-db.ts';
 import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
+import {
+  beginReplacement,
+  isDatabaseThere,
+  setForeignJournalsAside,
+  tellOfReplacement,
+} from './recovery/replaced-database.ts';
 import { noteLostDatabase } from './recovery/restore-notes.ts';
 import { assertNoPendingRestore } from './recovery/restore-recovery.ts';
 import { assertNoUnfinishedReset } from './recovery/workspace-reset.ts';
@@ -80,6 +86,7 @@ export function createCaseDatabase({
 }: CaseDatabaseNeeds): CaseDatabase {
   const dbPath = join(dataDir, CASE_DB);
   let current: QelDb | undefined;
+  let systemLog: QelDb | undefined;
   const readers: (() => void)[] = [];
   const endReading = () => readers.forEach((end) => void end());
   let isEnding = false;
@@ -109,12 +116,16 @@ export function createCaseDatabase({
   const hasEvidenceRoot = (): boolean => existsSync(dataDir) && findEvidenceRoots(dataDir).length > 0;
 
   function open({ allowPendingRecovery = false } = {}): QelDb {
+    const openDatabase = () => openManagedCaseDatabase({ dataDir, dbPath });
     // A damaged database is missing on purpose, and an administrator has read why.
-    const isMissing = !allowPendingRecovery && !existsSync(dbPath);
+    const isMissing = !allowPendingRecovery && !isDatabaseThere(dbPath);
     // Looks again: meanwhile, another user's first start may have made both.
-    const isLost = isMissing && hasEvidenceRoot() && !existsSync(dbPath);
-    const db = openQelDb({ dbPath, openDatabase: () => openManagedCaseDatabase({ dataDir, dbPath }) });
+    const isLost = isMissing && hasEvidenceRoot() && !isDatabaseThere(dbPath);
+    if (isLost) beginReplacement(dataDir, openDatabase);
+    else if (!current?.db.open && !systemLog?.db.open) setForeignJournalsAside(dataDir);
+    const db = openQelDb({ dbPath, openDatabase });
     if (isLost) noteLostDatabase(db);
+    tellOfReplacement(dataDir, db);
     return db;
   }
 
@@ -161,7 +172,8 @@ export function createCaseDatabase({
 
     openSystemLogDb() {
       assertAvailable();
-      return open();
+      systemLog = open();
+      return systemLog;
     },
 
     closeLiveCaseDb({ strict = false, resourceReplacement = false } = {}) {

@@ -8,6 +8,8 @@ export const AUTH_DB = 'qel-auth.sqlite';
 export const SECURITY_CONFIG = 'qel-db-security.json';
 /** Exists after a restore, until an administrator has confirmed what it tells. */
 export const RESTORE_NOTES = 'qel-restore-notes.json';
+/** Names the database that has taken a missing one's place: see `recovery/replaced-database.ts`. */
+export const REPLACEMENT = 'qel-db-replacement.json';
 
 export type JournalKind = 'evidence-import' | 'evidence-remove' | 'evidence-rename' | 'recon-remove';
 

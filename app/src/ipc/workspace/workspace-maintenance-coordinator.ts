@@ -108,6 +108,19 @@ export class WorkspaceMaintenanceCoordinator {
     );
   }
 
+  /** The same at once, for someone who is about to open the database and can't await it. */
+  doAlone(dir: string, operation: string, work: () => void): void {
+    const paths = getPaths(dir);
+    const token = randomUUID();
+    try {
+      takeLock(paths, { token, version: this.#lease?.version ?? '', operation });
+      this.assertAlone(dir);
+      work();
+    } finally {
+      releaseLock(paths, token);
+    }
+  }
+
   /** Runs the work while no other instance is open; meanwhile only the work itself may use the database. */
   withMaintenance<Result>(
     dir: string,
@@ -149,6 +162,9 @@ export const withWorkspaceMaintenance = <Result>(
     await Promise.all([...stops].map((stop) => stop()));
     return work();
   });
+
+export const doAloneInWorkspace = (dataDir: string, operation: string, work: () => void) =>
+  workspace.doAlone(dataDir, operation, work);
 
 export const assertWorkspaceDatabaseAccess = (dataDir: string) => workspace.assertDatabaseAccess(dataDir);
 

@@ -24,6 +24,7 @@ import {
   AUTH_DB,
   CASE_DB,
   listWorkspaceFolders,
+  REPLACEMENT,
   RESTORE_NOTES,
   SECURITY_CONFIG,
   type WorkspaceFolder,
@@ -163,6 +164,7 @@ export const removeLive = (removals: readonly StrictRemoval[]): Promise<undefine
   });
 
 export const databaseRemovals = (dataDir: string): readonly StrictRemoval[] => [
+  { path: join(dataDir, REPLACEMENT), label: 'Name of a replaced database' },
   { path: join(dataDir, `${CASE_DB}-wal`), label: 'Live database WAL' },
   { path: join(dataDir, `${CASE_DB}-shm`), label: 'Live database SHM' },
   // Left by a crash, it would be rolled back into the restored database.

@@ -1,5 +1,8 @@
+import { join } from 'node:path';
 import { runDatabaseJob } from '../../../db/backup/database-jobs.ts';
 import { requireEncryption } from '../../../db/sqlite-driver.ts';
+import { removeFileSync } from '../../../utils/files/index.ts';
+import { REPLACEMENT } from '../workspace-folders.ts';
 import { type CaseDbSecuritySnapshotRef, writeCaseDbSecurityIntent } from './change-journal.ts';
 import { type CaseDbFile, databaseLocked, validateNewCaseDbPassphrase } from './managed-database.ts';
 import {
@@ -27,6 +30,7 @@ export async function encryptCaseDatabase(request: EncryptionRequest): Promise<v
   if (readCaseDbSecurityConfig(dataDir).enabled) throw new Error('Database encryption is already enabled.');
 
   writeCaseDbSecurityIntent(dataDir, { operation: 'enable', phase: 'prepared', snapshot });
+  removeFileSync(join(dataDir, REPLACEMENT)); // It names the database by what the change replaces.
   await runDatabaseJob('rekeyDatabase', { dbPath, key: null, newKey: passphrase });
   writeCaseDbSecurityIntent(dataDir, { phase: 'rekeyed' });
   writeCaseDbSecurityConfig(dataDir);
@@ -42,6 +46,7 @@ export async function decryptCaseDatabase(request: EncryptionRequest): Promise<v
   if (!key) throw databaseLocked('Unlock the case database before disabling encryption.');
 
   writeCaseDbSecurityIntent(dataDir, { operation: 'disable', phase: 'prepared', snapshot });
+  removeFileSync(join(dataDir, REPLACEMENT));
   await runDatabaseJob('rekeyDatabase', { dbPath, key, newKey: '' });
   writeCaseDbSecurityIntent(dataDir, { phase: 'rekeyed' });
   removeCaseDbSecurityConfig(dataDir);

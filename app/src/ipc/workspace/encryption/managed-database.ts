@@ -7,6 +7,7 @@ import { fitsOtherPages } from '../../../db/sealed-pages.ts';
 import { openSqliteDatabase } from '../../../db/sqlite-driver.ts';
 import type { Refusal } from '../../../shared/channels/outcome.ts';
 import { QelError } from '../../../shared/errors.ts';
+import { setForeignJournalsAside } from '../recovery/replaced-database.ts';
 import { assertNoPendingRestore } from '../recovery/restore-recovery.ts';
 import { assertWorkspaceDatabaseAccess } from '../workspace-maintenance-coordinator.ts';
 import { hasCaseDbSecurityIntent, isDatabaseInChange, readCaseDbSecurityIntent } from './change-journal.ts';
@@ -96,6 +97,7 @@ export async function verifyCaseDbPassphrase({ dataDir, dbPath, passphrase }: Un
   if (!passphrase) return { ok: false, enabled: true, error: 'A database passphrase is required.' };
   if (hasControlCharacter(passphrase)) return { ...controlCharacters, enabled: true };
   if (isCaseDatabaseMissing({ dataDir, dbPath })) return missing;
+  if (getRuntimeCaseDbPassphrase() === null) setForeignJournalsAside(dataDir);
   try {
     await runDatabaseJob('openDatabase', { dbPath, key: passphrase });
     return { ok: true, enabled: true };

@@ -1,13 +1,13 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDatabaseDamage } from '../../../db/database-damage.ts';
 import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
 import { codeOf, messageOf } from '../../../shared/errors.ts';
-import { isoNow } from '../../../shared/values/time.ts';
-import { flushFolder, renamePathSync } from '../../../utils/files/index.ts';
-import { logFor } from '../../../utils/rolling-log.ts';
+import { removeFileSync } from '../../../utils/files/index.ts';
 import { mayBeEncrypted } from '../encryption/case-db-security.ts';
+import { REPLACEMENT } from '../workspace-folders.ts';
 import { RECOVERY_DATABASE_FILES } from './corrupt-db-recovery.ts';
+import { setFilesAside } from './set-files-aside.ts';
 
 /** Whether the error means that the case database is damaged, as opposed to locked, busy or inaccessible. */
 export function isSqliteCorruptError(error: unknown, dataDir: string): boolean {
@@ -19,28 +19,16 @@ export function isSqliteCorruptError(error: unknown, dataDir: string): boolean {
 /** Moves the closed case database into the folder of its recovery. Returns the names of the files it moved. */
 export function quarantineCorruptLocalDatabase(
   dataDir: string,
-  { quarantineDir }: CorruptDbRecoveryState,
+  { quarantineDir }: Pick<CorruptDbRecoveryState, 'quarantineDir'>,
   reason: unknown,
 ): string[] {
-  mkdirSync(quarantineDir, { recursive: true });
+  removeFileSync(join(dataDir, REPLACEMENT)); // Another database takes the place of the one that it names.
   const present = RECOVERY_DATABASE_FILES.filter((name) => existsSync(join(dataDir, name)));
-  for (const name of present) {
-    try {
-      renamePathSync(join(dataDir, name), join(quarantineDir, name));
-    } catch (cause) {
-      throw new Error(
-        `QEL could not quarantine ${name}. The original workspace remains blocked: ${messageOf(cause)}`,
-        { cause },
-      );
-    }
-  }
-  flushFolder(quarantineDir);
-  flushFolder(dataDir);
-  try {
-    const lines = [`Reason: ${messageOf(reason) || 'Unknown SQLite corruption'}`, `Captured: ${isoNow()}`];
-    writeFileSync(join(quarantineDir, 'corruption.txt'), lines.join('\n'));
-  } catch (error) {
-    logFor('ipc').warn('The reason for a quarantine could not be written beside the files.', error);
-  }
+  setFilesAside({
+    dataDir,
+    folder: quarantineDir,
+    names: present,
+    reason: messageOf(reason) || 'Unknown SQLite corruption',
+  });
   return present;
 }

@@ -9,7 +9,13 @@ import {
   getCaseDbSecurityFilePath,
   getCaseDbSecurityIntentPath,
 } from '../encryption/case-db-security.ts';
-import { CASE_DB, listWorkspaceFolders, RESTORE_NOTES, type WorkspaceRoots } from '../workspace-folders.ts';
+import {
+  CASE_DB,
+  listWorkspaceFolders,
+  REPLACEMENT,
+  RESTORE_NOTES,
+  type WorkspaceRoots,
+} from '../workspace-folders.ts';
 
 /** A file or folder that a reset removes if it exists. */
 export interface WorkspaceResetEntry {
@@ -41,6 +47,7 @@ export function buildWorkspaceResetManifest(roots: WorkspaceRoots): WorkspaceRes
 
   const listed: readonly WorkspaceResetEntry[] = [
     file('case database', dbPath),
+    file('name of a replaced case database', join(dataDir, REPLACEMENT)),
     file('case database WAL', `${dbPath}-wal`),
     file('case database SHM', `${dbPath}-shm`),
     // Left by an interrupted change of the encryption. Without it the old database could not be put back whole.
