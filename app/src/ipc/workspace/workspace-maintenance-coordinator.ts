@@ -112,6 +112,7 @@ export class WorkspaceMaintenanceCoordinator {
   doAlone(dir: string, operation: string, work: () => void): void {
     const paths = getPaths(dir);
     const token = randomUUID();
+    this.assertAlone(dir); // First without the lock, which would keep the others from their work at each attempt.
     try {
       takeLock(paths, { token, version: this.#lease?.version ?? '', operation });
       this.assertAlone(dir);

@@ -77,7 +77,7 @@ const newFolderAside = (dataDir: string): string =>
   createCorruptDbRecords(dataDir).newQuarantineDir(isoNow());
 
 const LEFT_BY_MISSING =
-  'The case database was missing, and this file holds its last changes. If it is found, put both back together.';
+  'The case database was missing. This file holds its last changes: if the database is found, put both back together.';
 const OF_REPLACEMENT =
   'The missing case database was put back. These files belong to the empty one that had taken its place.';
 
