@@ -139,7 +139,8 @@ function numbererOf(list: NamedList, ...lists: readonly (readonly unknown[])[]):
   };
 }
 
-const VEHICLE_TEXTS = ['_qelEntityId', 'plate', 'make', 'model', 'year', 'color', 'type', 'notes'];
+/** Vehicles of the oldest cases may have only a name. */
+const VEHICLE_TEXTS = ['_qelEntityId', 'name', 'plate', 'make', 'model', 'year', 'color', 'type', 'notes'];
 
 /**
  * Vehicles for the audit log: with the photo's hash instead of the photo. `others` is the list before or after the change.

@@ -226,6 +226,23 @@ describe('vehicles and organisations in a case update', () => {
   });
 });
 
+test('of two equal organisations of an old case, the one that is meant is changed or goes', () => {
+  for (const [change, left] of [
+    [
+      { update: '0', changes: { phone: '5' } },
+      { bank: '1_organization-0', other: '1_organization-1' },
+    ],
+    [{ remove: '0' }, { other: '1_organization-1' }],
+  ] as const) {
+    const { cases, link, links, audit } = openCase({ orgs_json: json(['Bank', 'Bank', 'Club']) });
+    link('bank', 'org', '1_0');
+    link('other', 'org', '1_1');
+    cases.updateCase(1, { orgs: { ...change, expected: { name: 'Bank' } } });
+    assert.deepEqual(links(), left);
+    assert.match(audit().join(), /^Case organisations updated: Bank \(no\. \d+\)$/);
+  }
+});
+
 test('notes are saved one by one, also on hold, and never copied into the audit log', () => {
   const { db, cases } = openCase({ status: 'Legal Hold' });
   cases.updateNotes(1, { intake: 'a', investigation: 'b', actor: 'Ana' });

@@ -29,7 +29,7 @@ import { applyEntryChange } from './embedded-changes.ts';
 import { createEmbeddedLinks } from './embedded-links.ts';
 import { identityOf, nameOldTexts, revisionOf } from './embedded-records.ts';
 import { readCaseLossImpact, refuseNegative } from './loss-impact.ts';
-import { assignOrganisationIdentities } from './organisation-identity.ts';
+import { assignOrganisationIdentities, identifyOrganisations } from './organisation-identity.ts';
 import { normalizeVehicleIdentities, reconcileVehiclePatch, type StoredVehicle } from './vehicle-identity.ts';
 
 interface DroppedPhoto {
@@ -239,13 +239,14 @@ export function createCaseUpdate(
   }
 
   function changeOrganisations(row: CaseRow, patch: Patch) {
-    const stored = nameOldTexts(readJsonList(row.orgs_json));
+    const known = nameOldTexts(readJsonList(row.orgs_json));
+    const stored = identifyOrganisations(known);
     const list = { caseId: row.id, column: 'orgs_json', stored: stored.map(readRecord) } as const;
     const { entries: orgs, hasConflict } = isRecord(patch.orgs)
       ? applyEntryChange(list, patch.orgs, changedMeanwhile)
       : { entries: patch.orgs, hasConflict: false };
     if (!Array.isArray(orgs)) return;
-    if (patch.expectedOrgsRevision !== undefined && patch.expectedOrgsRevision !== revisionOf(stored)) {
+    if (patch.expectedOrgsRevision !== undefined && patch.expectedOrgsRevision !== revisionOf(known)) {
       throw new Error('Organisation details changed. Reload the case before saving.');
     }
     const { values, storedIds, removedIds } = assignOrganisationIdentities(orgs, stored);

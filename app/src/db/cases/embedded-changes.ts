@@ -1,3 +1,4 @@
+import { unsavedOrganisationId } from '../../shared/cases/namesakes.ts';
 import type { MergeOutcome } from '../../shared/cases/note-merge.ts';
 import { nameOfEmbedded as nameOf } from '../../shared/cases/parties.ts';
 import { assertListMayGrow } from '../../shared/values/payload-limits.ts';
@@ -17,8 +18,9 @@ interface EmbeddedList {
   readonly stored: readonly EmbeddedRecord[];
 }
 
-/** An organisation that has no identity yet goes by its place in the list. */
-const keyOf = (entry: EmbeddedRecord, place: number): string => identityOf(entry) || String(place);
+/** The page knows an organisation that has no identity yet by its place in the list. */
+const hasKey = (entry: EmbeddedRecord, key: string): boolean =>
+  [key, unsavedOrganisationId(Number(key))].includes(identityOf(entry));
 
 /**
  * Returns the whole list after an `EntryChange` from the page. The list is the stored one, not the one that the page has
@@ -35,7 +37,7 @@ export function applyEntryChange(
     return { entries, hasConflict: false };
   }
   const key = readText(given.update ?? given.remove);
-  const place = stored.findIndex((entry, index) => keyOf(entry, index) === key);
+  const place = stored.findIndex((entry) => hasKey(entry, key));
   const entry = stored[place];
   const shown = readRecord(given.expected);
   const refusal = (conflicts: string | readonly Conflict[]) =>

@@ -8,6 +8,23 @@ export interface AssignedOrganisations {
   readonly removedIds: readonly string[];
 }
 
+/** Organisations of old cases have no identity yet. Returns the stored ones with those that their next save gives them. */
+export function identifyOrganisations(stored: readonly unknown[]): readonly unknown[] {
+  const ids = identitiesOf(stored, createIdentities('organization', stored.map(identityOf)));
+  return stored.map((entry, place) =>
+    isEmbeddedRecord(entry) ? { ...entry, _qelEntityId: ids[place] } : entry,
+  );
+}
+
+function identitiesOf(stored: readonly unknown[], newId: () => string): readonly string[] {
+  const ids = new Set<string>();
+  for (const [place, entry] of stored.entries()) {
+    const own = identityOf(entry) || unsavedOrganisationId(place);
+    ids.add(ids.has(own) ? newId() : own);
+  }
+  return [...ids];
+}
+
 const contentIfRecord = (entry: unknown) => (isEmbeddedRecord(entry) ? contentOf(entry) : undefined);
 
 /** Matches each submitted organisation to a stored one, so that it keeps its links. */
@@ -15,14 +32,9 @@ export function assignOrganisationIdentities(
   submitted: readonly unknown[],
   stored: readonly unknown[],
 ): AssignedOrganisations {
-  const free = new Set<string>();
   const newId = createIdentities('organization', [...stored, ...submitted].map(identityOf));
-  const storedIds = stored.map((entry, place) => {
-    const own = identityOf(entry) || unsavedOrganisationId(place);
-    const id = own && !free.has(own) ? own : newId();
-    free.add(id);
-    return id;
-  });
+  const storedIds = identitiesOf(stored, newId);
+  const free = new Set(storedIds);
   const contents = stored.map(contentIfRecord);
   const take = (isIt: (position: number) => boolean): string | undefined => {
     const id = storedIds.find((candidate, position) => free.has(candidate) && isIt(position));
