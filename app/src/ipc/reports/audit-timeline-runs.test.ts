@@ -97,6 +97,49 @@ test('the saves of a note while it is typed print as one event, and what stood t
   );
 });
 
+test('saves that follow each other without a pause hide nothing either', (t) => {
+  const { db, caseId, pin, other, wait, save, runs } = openMap(t);
+  const told = () => runs().map((run) => summarizeAuditMetadata(eventOfRun(run)));
+  const more = (count: number) => '-'.repeat(count);
+
+  // Taken out after half a minute, and after more than one.
+  for (let second = 0; second < 30; second++) save(`He had a gun${more(second)}`);
+  for (let second = 30; second < 60; second++) save(`He had no gun${more(second)}`);
+  assert.deepEqual(told(), [`note: He had no gun${more(59)}`]);
+  for (let second = 60; second < 100; second++) save(`He had no gun${more(second)}`);
+  save(`He had a gun${more(100)}`);
+  assert.deepEqual(told(), [
+    `note changed from He had no gun${more(30)} to He had a gun${more(100)}`,
+    `note: He had no gun${more(30)}`,
+  ]);
+
+  // What a colleague has done during a pause stands between the saves.
+  const saveNotes = (intake: string, actor: string) => {
+    wait(70);
+    db.updateNotes(caseId, { intake, actor });
+  };
+  for (const [text, actor] of Object.entries({ a: 'Ana', ab: 'Ana', abc: 'Ben', abcd: 'Ana' }))
+    saveNotes(text, actor);
+  const writers = runs().map(({ event, count }) => `${event.actor} ${count}`);
+  assert.deepEqual(writers.slice(0, 3), ['Ana 1', 'Ben 1', 'Ana 2']);
+
+  // What mentions a path isn't printed, and would take the rest with it.
+  save('Seen', { on: other });
+  save('Seen in D:\\clips\\gate.mp4', { on: other });
+  save('Seen in D:\\clips\\gate.mp4 at 9', { on: other });
+  assert.deepEqual(told().slice(0, 2), ['note changed from Seen to [absolute path omitted]', 'note: Seen']);
+
+  // Each sentence stands on the paper, however long the note gets.
+  let note = '';
+  for (let count = 0; count < 60; count++) {
+    note += `Sentence ${count} of a long statement that its witness gives without a pause, word by word. `;
+    save(note, { on: pin, actor: 'Ben' });
+  }
+  const printed = told().join('\n');
+  for (let count = 0; count < 60; count++) assert.ok(printed.includes(`Sentence ${count} of`), String(count));
+  assert.ok(told().length < 12, String(told().length));
+});
+
 test('whatever two people write, an event tells the note as it was before the first save and after the last', (t) => {
   const { db, caseId, pin, other, wait, logId, save, runs } = openMap(t);
   let seed = 7;

@@ -2,9 +2,11 @@
  * Events that print as one. While someone writes a note, each pause saves it, and the log gets a row: these rows would
  * bury everything else.
  */
+import { sameEnds } from '../../shared/same-ends.ts';
 import { toLocalParts } from '../../shared/values/local-date.ts';
 import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
 import { readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
+import { sanitizeAuditExportValue } from './audit-redaction.ts';
 import type { AuditLogEntry } from './audit-timeline-data.ts';
 
 /** Events of one user and day: equal ones that follow each other, or the saves of one note. */
@@ -16,6 +18,8 @@ export interface EventRun<Entry> {
   readonly count: number;
   /** What all these saves have changed of a note, if their rows tell it. */
   readonly change?: TextChange | undefined;
+  /** What they have taken out again, in the note as it was before the oldest of them. */
+  readonly removals?: readonly Removal[];
 }
 
 /** Both texts begin at the same place of the note, with "…" if it isn't the first, and go to the note's end. */
@@ -24,8 +28,17 @@ interface TextChange {
   readonly after: string;
 }
 
+interface Removal {
+  /** The places of the text, counted from the note's end. */
+  readonly from: number;
+  readonly to: number;
+  readonly at: number;
+}
+
 /** What stood there for longer is told. */
-const LONGEST_PAUSE_MS = 60_000;
+const LONGEST_UNTOLD_MS = 60_000;
+/** A longer text would be printed in part. */
+const LONGEST_CHANGE = 4000;
 
 export function joinEqualEvents<Entry extends AuditLogEntry>(
   newestFirst: readonly Entry[],
@@ -41,6 +54,7 @@ export function createEventRuns<Entry extends AuditLogEntry>() {
   /** The places of the runs that an older event may still join, by what they are about. */
   const open = new Map<string, { readonly place: number; readonly content: string }>();
   let [contentAbove, isSaveAbove] = ['', false];
+  let runAbove: EventRun<Entry> | undefined;
 
   function add(event: Entry): void {
     const save = readNoteSave(event);
@@ -52,11 +66,15 @@ export function createEventRuns<Entry extends AuditLogEntry>() {
 
     const last = open.get(about);
     const run = last?.content === content ? runs[last.place] : undefined;
-    const joined = run && joinEvent(run, event, save?.change);
+    const isPause = run !== undefined && timeOf(run.first) - timeOf(event) >= LONGEST_UNTOLD_MS;
+    // After a pause, what others have done meanwhile would stand in the wrong order.
+    const isApart = isPause && (save?.change !== undefined || run !== runAbove);
+    const joined = run && !isApart ? joinEvent(run, event, save?.change) : undefined;
+    runAbove = joined ?? { event, first: event, count: 1, change: save?.change };
     if (last && joined) runs[last.place] = joined;
     else {
       open.set(about, { place: runs.length, content });
-      runs.push({ event, first: event, count: 1, change: save?.change });
+      runs.push(runAbove);
     }
   }
   return { runs: runs as readonly EventRun<Entry>[], add };
@@ -70,9 +88,51 @@ function joinEvent<Entry extends AuditLogEntry>(
   if (dayOf(run.first) !== dayOf(event)) return undefined;
   const joined = { event: run.event, first: event, count: run.count + 1 };
   if (!older || !run.change) return joined;
-  const isPause = timeOf(run.first) - timeOf(event) >= LONGEST_PAUSE_MS;
-  const change = isPause ? undefined : joinChanges(older, run.change);
-  return change && change.before !== change.after ? { ...joined, change } : undefined;
+  const change = joinChanges(older, run.change);
+  const removed = run.removals ?? removalsOf(run.change, timeOf(run.first));
+  const removals = traceRemovals(removed, older, timeOf(event));
+  const isTold =
+    change && removals && change.before !== change.after && isPrintedLike(change, [older, run.change]);
+  return isTold ? { ...joined, change, removals } : undefined;
+}
+
+/** Whether the joined change is printed as far as each of the two would be. A text that mentions a path isn't printed. */
+function isPrintedLike(joined: TextChange, changes: readonly TextChange[]): boolean {
+  const isOmitted = ({ before, after }: TextChange) =>
+    [before, after].some(
+      (note) => /[\\/]/.test(note) && readRecord(sanitizeAuditExportValue({ note })).note !== note,
+    );
+  const isShort = Math.max(joined.before.length, joined.after.length) <= LONGEST_CHANGE;
+  return isShort && changes.every((change) => isOmitted(change) === isOmitted(joined));
+}
+
+/** What the save has taken out of the note. */
+function removalsOf({ before, after }: TextChange, at: number): Removal[] {
+  const [start, end] = sameEnds(before, after, Object.is);
+  return before.length > start + end ? [{ from: end, to: before.length - start, at }] : [];
+}
+
+/**
+ * Finds what later saves have taken out in the note as it was before this save, and adds what this one took out. Undefined if
+ * this one had written some of it, and it then stood there for too long to remain untold.
+ */
+function traceRemovals(
+  removals: readonly Removal[],
+  save: TextChange,
+  savedAt: number,
+): Removal[] | undefined {
+  const { before, after } = save;
+  const [start, end] = sameEnds(before, after, Object.is);
+  const written = { from: end, to: after.length - start };
+  const isWritten = ({ from, to }: Removal) => from < written.to && to > written.from;
+  if (removals.some((removal) => isWritten(removal) && removal.at - savedAt >= LONGEST_UNTOLD_MS))
+    return undefined;
+  const shift = before.length - after.length;
+  const traced = removals.flatMap(({ from, to, at }) => [
+    { from, to: Math.min(to, written.from), at },
+    { from: Math.max(from, written.to) + shift, to: to + shift, at },
+  ]);
+  return [...traced.filter(({ from, to }) => from < to), ...removalsOf(save, savedAt)];
 }
 
 const contentOf = ({ actor, level, category, message }: AuditLogEntry, meta: unknown): string =>
