@@ -63,13 +63,19 @@ export function setMapView(view: MapView): void {
 
 const shownPlan = (): MapPlanRevision | null => (isPlanViewEnabled() ? renderedPlan() : null);
 
+/** The zoom that the user hasn't chosen. Without the plan, it may have been too close for it. */
+let fittedZoom = 0;
+
 /**
  * Shows these items as large as they fit, but no larger than the plan on which they may lie is drawn. With `staysClose`, a
  * user who has zoomed in farther on an interior plan keeps that zoom.
  */
 export function fitMapItems(items: readonly MapItem[], { staysClose = false } = {}): void {
-  const maxZoom = closestZoomInside(staysClose ? currentView().zoom : 0) ?? shownPlan()?.maxZoom;
-  setMapView(getFittedMapViewForItems(items, surface, maxZoom));
+  const ownZoom = staysClose && currentView().zoom !== fittedZoom ? currentView().zoom : 0;
+  const maxZoom = closestZoomInside(ownZoom) ?? shownPlan()?.maxZoom;
+  const view = getFittedMapViewForItems(items, surface, maxZoom);
+  if (view.zoom !== ownZoom) fittedZoom = view.zoom;
+  setMapView(view);
 }
 
 /**

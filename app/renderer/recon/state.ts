@@ -127,8 +127,8 @@ export function showEvents(shown: ShownEvents): void {
 }
 
 /**
- * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `visit`: to a video that has no
- * time yet. `drag`: under the pointer. `play`: with the clock. `zoom`: only the span has changed.
+ * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `visit`: to a clip that was
+ * opened or placed. `drag`: under the pointer. `play`: with the clock. `zoom`: only the span has changed.
  */
 export type TimeMove = 'jump' | 'show' | 'visit' | 'drag' | 'play' | 'zoom';
 

@@ -79,16 +79,21 @@ test('a text that is no exact time is refused', () => {
 });
 
 test('a time that was typed without an offset gets the one that this computer has at that time', () => {
-  for (const [zone, typed, full] of [
-    ['America/Los_Angeles', '2026-12-12 22:14:02', '2026-12-12 22:14:02 -08:00'],
+  const winter = '2026-12-12 22:14:02 -08:00';
+  for (const [zone, typed, full, before] of [
+    ['America/Los_Angeles', '2026-12-12 22:14:02', winter],
+    ['America/Los_Angeles', '2026-12-12 22:14', '2026-12-12 22:14:00 -08:00'],
+    // The date was corrected, and then the hour.
+    ['America/Los_Angeles', '2026-07-12 22:14:02 -08:00', '2026-07-12 22:14:02 -07:00', winter],
+    ['Europe/London', '2026-07-12 22:14:02 -08:00', '2026-07-12 22:14:02 -08:00', winter],
     ['Europe/London', '\u00a02026-07-12  22:14:02 ', '2026-07-12 22:14:02 +01:00'],
     ['Europe/London', '2026-07-12 22:14:02 +00:00', '2026-07-12 22:14:02 +00:00'],
     // Clocks skip the first, show the second twice, and never showed the third.
     ['America/Los_Angeles', '2026-03-08 02:30:00', '2026-03-08 02:30:00'],
     ['Europe/London', '2026-10-25 01:30:00', '2026-10-25 01:30:00'],
     ['Europe/London', '2026-02-30 12:00:00', '2026-02-30 12:00:00'],
-  ] as const) {
-    inZone(zone, () => assert.equal(withLocalOffset(typed), full));
+  ] as const satisfies (readonly [zone: string, typed: string, full: string, before?: string])[]) {
+    inZone(zone, () => assert.equal(withLocalOffset(typed, before), full));
   }
 });
 

@@ -82,14 +82,20 @@ export function msToDateTime24Input(ms: number | null): string {
   return `${date} ${time} ${minutesEast < 0 ? '-' : '+'}${hours}:${minutes}`;
 }
 
-const LOCAL_DATE_TIME = /^(\d{4}-\d\d-\d\d)\s+(\d\d:\d\d:\d\d)$/;
+const LOCAL_DATE_TIME = /^(\d{4}-\d\d-\d\d)\s+(\d\d:\d\d)(:\d\d)?$/;
 
 /**
  * Adds this computer's offset to a date and time that have none. Other texts stay as they are, and so does a time that
- * clocks skip or show twice: it has no offset, or two.
+ * clocks skip or show twice: it has no offset, or two. `before` is the text that was changed: if its offset was this
+ * computer's at that time, the new time gets its own.
  */
-export function withLocalOffset(text: string): string {
-  const [, date, time] = LOCAL_DATE_TIME.exec(text.trim()) ?? [];
+export function withLocalOffset(text: string, before = ''): string {
+  const offset = /\s*[+-]\d\d:\d\d$/.exec(text.trimEnd())?.[0] ?? '';
+  const isKept = offset && text !== before && before.endsWith(offset);
+  const wasLocal = isKept && msToDateTime24Input(dateTime24InputToMs(before)) === before;
+  const typed = wasLocal ? text.trimEnd().slice(0, -offset.length) : text;
+  const [, date, minute, second = ':00'] = LOCAL_DATE_TIME.exec(typed.trim()) ?? [];
+  const time = `${minute}${second}`;
   const ms = Date.parse(`${date}T${time}`);
   const full = lastMomentOf(ms) === ms ? msToDateTime24Input(ms) : '';
   return full.startsWith(`${date} ${time} `) ? full : text;

@@ -61,9 +61,13 @@ export function timeField(id: string, owner: Readonly<Record<string, number>>): 
       "Enter a date and 24-hour time as YYYY-MM-DD HH:mm:ss. This computer's UTC offset is added. To give another one, enter it after the time, such as +02:00.",
     ...owner,
   });
+  let shown = '';
+  field.addEventListener('focus', () => {
+    shown = field.value;
+  });
   field.addEventListener('blur', () => {
     if (document.activeElement === field) return; // Only the window was left.
-    const full = withLocalOffset(field.value);
+    const full = withLocalOffset(field.value, shown);
     if (full === field.value) return;
     field.value = full;
     field.dispatchEvent(new Event('input')); // The end of the clip follows its start.

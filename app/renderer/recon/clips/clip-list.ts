@@ -123,11 +123,10 @@ function statusOf(clip: ReconClip): readonly (HTMLElement | string)[] {
 }
 
 function showClip(clip: ReconClip): void {
-  const isGiven = givenStartOf(clip) !== null;
   const start = startOf(clip);
-  if (start !== null) moveTime(isGiven ? 'jump' : 'visit', { playheadMs: start });
+  if (start !== null) moveTime('visit', { playheadMs: start });
   void openClipDrawer(clip);
-  if (!isGiven) {
+  if (givenStartOf(clip) === null) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }
 }

@@ -4,14 +4,14 @@ import { runOnce } from '../../page/shared-dialog.ts';
 import { isRecordOpen } from '../drawer.ts';
 import { isAt, placeClips } from '../playback/active-clips.ts';
 import { onClockSwitched } from '../playback/clock.ts';
-import { onReconSessionLeft, onTimeMoved, recon, seekTo } from '../state.ts';
+import { moveTime, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 
 /** Where the user has last set the playhead, which the page moves, too; null until they have. */
 let chosenMs: number | null = null;
-/** Whether the playhead went to a video without a time. Playing from there chooses no time either. */
-let isVisiting = false;
+/** Whether the page has brought the playhead to where it stands. Playing from there chooses no time either. */
+let isVisiting = true;
 
 /** The chosen time, in the button of the open drawer: the clip may stand there already. */
 const chosenText = document.createTextNode('');
@@ -20,7 +20,9 @@ export const qelReconPlaceButton = Object.freeze({
   init(): void {
     onTimeMoved((move) => {
       const isChosen = move === 'jump' || move === 'drag';
-      if (isChosen || move === 'visit') isVisiting = !isChosen;
+      if (isChosen) isVisiting = false;
+      else if (move === 'visit') isVisiting = true;
+      else if (move === 'show') isVisiting = recon.playheadMs !== chosenMs;
       if (isChosen || (move === 'play' && !isVisiting)) chosenMs = recon.playheadMs;
       showChosen();
     });
@@ -29,7 +31,7 @@ export const qelReconPlaceButton = Object.freeze({
     });
     onReconSessionLeft(() => {
       chosenMs = null;
-      isVisiting = false;
+      isVisiting = true;
     });
   },
 });
@@ -76,8 +78,8 @@ async function place(store: (startMs: number) => Promise<boolean>): Promise<void
     showStatus('Press an event or the timeline where the clip begins, or type its start.', 'warning', 5000);
     return;
   }
-  // The user may have moved on while the host stored it.
-  if ((await store(startMs)) && chosenMs === startMs) seekTo(startMs);
+  // The user may have moved on while the host stored it. Who plays the clip now only checks it.
+  if ((await store(startMs)) && chosenMs === startMs) moveTime('visit', { playheadMs: startMs });
 }
 
 /** To be called when the drawer is drawn: only one button at a time has the chosen time. */

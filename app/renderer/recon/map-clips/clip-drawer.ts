@@ -16,7 +16,7 @@ import {
   openDrawer,
   returnToDrawer,
 } from '../drawer.ts';
-import { seekTo, timeOf } from '../state.ts';
+import { moveTime, timeOf } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { dateTime24InputToMs, fmtTs, msToDateTime24Input } from '../time-text.ts';
 import { mapClipOf, placeMapClip, updateMapClip } from './changes.ts';
@@ -29,7 +29,7 @@ export const qelReconMapClipDrawer = Object.freeze({
       'recon-open-map-clip'({ dataset }) {
         const clip = mapClipOf(Number(dataset.mapClipId));
         const start = clip && startOf(clip);
-        if (start) seekTo(start);
+        if (start) moveTime('visit', { playheadMs: start });
         openMapClip(Number(dataset.mapClipId));
       },
     });
