@@ -76,7 +76,7 @@ test('people and assets are added and removed beside the case', async (t) => {
     };
     const names = {
       people: 'Ingrid Talvik',
-      vehicles: 'Ford Transit',
+      vehicles: 'Ford Transit HB-KT 418',
       assets: 'Copper cable, 4 drums',
       orgs: 'Talvik Shipping AB',
       places: 'Harbour Road 18, Gothenburg',
