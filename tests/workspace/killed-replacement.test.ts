@@ -9,6 +9,7 @@ import { unlockCaseDatabase } from '../../app/src/ipc/workspace/encryption/manag
 import { setRuntimeCaseDbPassphrase } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
 import { writeCaseDbSecurityConfig } from '../../app/src/ipc/workspace/encryption/security-config.ts';
 import { quarantineCorruptLocalDatabase } from '../../app/src/ipc/workspace/recovery/corrupt-db-quarantine.ts';
+import { readLostDatabaseNote } from '../../app/src/ipc/workspace/recovery/restore-notes.ts';
 import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { ensureManagedDirectory } from '../../app/src/utils/storage/managed-storage.ts';
 import { buildProgram } from '../build-program.ts';
@@ -54,7 +55,7 @@ async function startAgain(dataDir: string, passphrase: string) {
   const { db, getMeta } = caseDb.ensureDb();
   assert.equal(db.pragma('integrity_check', { simple: true }), 'ok');
   const words = WORDS.filter(getMeta);
-  const isNoted = getMeta('replaces_missing_database') === 'yes';
+  const isNoted = Boolean(getMeta('replaces_missing_database'));
   caseDb.closeLiveCaseDb({ strict: true });
   const aside = join(dataDir, '_corrupt_db');
   const names = existsSync(aside) ? readdirSync(aside, { recursive: true, encoding: 'utf8' }) : [];
@@ -121,6 +122,10 @@ for (const [form, ourKey, theirKey] of [
     test('has left its log, which is kept', async () => {
       const { dataDir } = await replaceDatabase(['qel.sqlite']);
       assert.deepEqual(await startAgain(dataDir, theirKey), { words: ['theirs'], isNoted: true, aside: 1 });
+      const caseDb = await openDatabase(dataDir, theirKey);
+      const [note = ''] = readLostDatabaseNote(caseDb.ensureDb(), true);
+      caseDb.closeLiveCaseDb({ strict: true });
+      assert.match(note, /_corrupt_db.*: put qel\.sqlite-wal from there beside it before QEL is started/);
     });
   });
 

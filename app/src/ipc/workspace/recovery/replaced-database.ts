@@ -49,7 +49,9 @@ interface Replacement {
   readonly database: string;
   /** Until that database holds the note that tells its users. */
   readonly isNew?: boolean;
-  /** Where journals have been set aside, until the system log tells it. */
+  /** Where journals of the missing database are kept, until that note tells it. */
+  readonly leftIn?: string;
+  /** Where journals of the replacement have been set aside, until the system log tells it. */
   readonly asideIn?: string;
 }
 
@@ -57,12 +59,23 @@ const fileOf = (dataDir: string): string => join(dataDir, REPLACEMENT);
 
 function readReplacement(dataDir: string): Replacement {
   const stored = readRecord(readJson(fileOf(dataDir)));
-  const { database, isNew, asideIn } = stored;
-  return { database: readText(database), isNew: isNew === true, asideIn: readText(asideIn) };
+  const { database, isNew, leftIn, asideIn } = stored;
+  return {
+    database: readText(database),
+    isNew: isNew === true,
+    leftIn: readText(leftIn),
+    asideIn: readText(asideIn),
+  };
 }
 
-const writeReplacement = (dataDir: string, replacement: Replacement): void =>
-  writeJsonAtomically(fileOf(dataDir), replacement);
+/** Nobody is kept out because it fails. */
+function writeReplacement(dataDir: string, replacement: Replacement): void {
+  try {
+    writeJsonAtomically(fileOf(dataDir), replacement);
+  } catch (error) {
+    log.warn('The name of a replaced database could not be written.', error);
+  }
+}
 
 const sizeOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
@@ -77,7 +90,7 @@ const newFolderAside = (dataDir: string): string =>
   createCorruptDbRecords(dataDir).newQuarantineDir(isoNow());
 
 const LEFT_BY_MISSING =
-  'The case database was missing. This file holds its last changes: if the database is found, put both back together.';
+  'The case database was missing, and this log holds its last changes. Put it beside the database only before QEL is started with that again. Later, it would destroy what has been entered since.';
 const OF_REPLACEMENT =
   'The missing case database was put back. These files belong to the empty one that had taken its place.';
 
@@ -89,9 +102,9 @@ export function beginReplacement(dataDir: string, openDatabase: () => Database):
   if (readCaseDbSecurityConfig(dataDir).enabled && getRuntimeCaseDbPassphrase() === null) return; // None can open yet.
   const dbPath = join(dataDir, CASE_DB);
   const left = existsSync(dbPath) ? [] : listJournals(dataDir);
-  const asideIn = left.length ? newFolderAside(dataDir) : '';
+  const leftIn = left.length ? newFolderAside(dataDir) : (readReplacement(dataDir).leftIn ?? '');
   if (left.length)
-    setFilesAside({ dataDir, folder: asideIn, names: left, reason: LEFT_BY_MISSING, take: copyFileSync });
+    setFilesAside({ dataDir, folder: leftIn, names: left, reason: LEFT_BY_MISSING, take: copyFileSync });
   try {
     const db = openDatabase();
     try {
@@ -100,7 +113,7 @@ export function beginReplacement(dataDir: string, openDatabase: () => Database):
       db.close();
     }
     const database = identityOf(readStart(dbPath, IDENTITY_BYTES));
-    if (database && database !== NO_ID) writeReplacement(dataDir, { database, isNew: true, asideIn });
+    if (database && database !== NO_ID) writeReplacement(dataDir, { database, isNew: true, leftIn });
   } catch (error) {
     log.warn('The database that replaces a missing one could not be named.', error);
   }
@@ -160,13 +173,13 @@ const PUT_BACK =
  * left to the next opening.
  */
 export function tellOfReplacement(dataDir: string, db: Pick<QelDb, 'db' | 'setMeta' | 'addLogOnce'>): void {
-  const { database, isNew, asideIn } = readReplacement(dataDir);
+  const { database, isNew, leftIn, asideIn } = readReplacement(dataDir);
   if (!database) return;
   try {
     logFirstPage(db.db);
-    if (isNew) noteLostDatabase(db);
+    if (isNew) noteLostDatabase(db, leftIn);
     if (asideIn) {
-      const message = 'The log of another case database was set aside';
+      const message = `The log of the empty database that had replaced this one was set aside in ${asideIn}`;
       db.addLogOnce({ level: 'Warning', category: 'System', message, meta: { folder: asideIn } });
     }
     if (isNew) writeReplacement(dataDir, { database });

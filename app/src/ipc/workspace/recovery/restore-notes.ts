@@ -30,15 +30,24 @@ const ADVICE_TO_OTHERS =
 
 /**
  * Call it when a new database has taken the place of one that is gone. The new one keeps the note, which then goes with it
- * as soon as the missing one is put back.
+ * as soon as the missing one is put back. `logFolder` is where the last changes of the missing one are kept, if it has left
+ * any beside it.
  */
-export const noteLostDatabase = ({ setMeta }: Pick<QelDb, 'setMeta'>): void => setMeta(LOST_KEY, 'yes');
+export const noteLostDatabase = ({ setMeta }: Pick<QelDb, 'setMeta'>, logFolder = ''): void =>
+  setMeta(LOST_KEY, logFolder || 'yes');
 
-export const readLostDatabaseNote = (
+export function readLostDatabaseNote(
   { getMeta }: Pick<QelDb, 'getMeta'>,
   isAdministrator: boolean,
-): readonly string[] =>
-  getMeta(LOST_KEY) ? [`${DATABASE_LOST} ${isAdministrator ? ADVICE : ADVICE_TO_OTHERS}`] : [];
+): readonly string[] {
+  const found = getMeta(LOST_KEY);
+  if (!found) return [];
+  if (!isAdministrator) return [`${DATABASE_LOST} ${ADVICE_TO_OTHERS}`];
+  const ofLog =
+    found !== 'yes' &&
+    `The last changes of the missing one are in ${found}: put qel.sqlite-wal from there beside it before QEL is started again, and never later.`;
+  return [[DATABASE_LOST, ADVICE, ofLog].filter(Boolean).join(' ')];
+}
 
 export function confirmLostDatabase({ getMeta, setMeta }: Pick<QelDb, 'getMeta' | 'setMeta'>): void {
   if (getMeta(LOST_KEY)) setMeta(LOST_KEY, '');
