@@ -151,6 +151,7 @@ test('what was typed into a dialog comes back to the same user, and only for the
   await page.click('#coc-add-event-btn');
   assert.deepEqual(await texts('#coc-event-modal'), EVENT, 'also after a second lock');
 
+  await leaveFor(ADMIN); // She doesn't return to the dialog before the next lock.
   lock();
   await page.waitForSelector('#auth-error', { visible: true });
   await fillSignIn(page, COLLEAGUE);
@@ -197,4 +198,91 @@ test('what was typed into a dialog comes back to the same user, and only for the
   await page.keyboard.press('Escape');
   await page.waitForSelector('#given-back');
   assert.deepEqual(await texts('#db-modal'), ['Name: Old officeHead Office'], 'and is shown once more');
+});
+
+test('somebody else is asked before their sign-in drops what was typed before a lock', async (t) => {
+  const workspace = newFolder('workspace');
+  await addUser(workspace, COLLEAGUE);
+  const { environment, lock } = lockableWorkstation();
+  const { page } = await openSignedIn(t, { workspace, environment });
+  await page.setViewport({ width: 1600, height: 900 }); // Here the panel beside the case is open.
+  await addSampleCases(page);
+  async function openView(name: string): Promise<void> {
+    await openCase(page, 'Warehouse');
+    await page.click(`#nav-${name}`);
+    await settled(page);
+  }
+  async function pressEscape(): Promise<void> {
+    await page.keyboard.press('Escape');
+    await page.waitForSelector('#db-modal ::-p-text(Discard what you typed?)', { visible: true });
+  }
+
+  const places: Readonly<Record<string, () => Promise<void>>> = {
+    async 'the new-case wizard'() {
+      await page.click('#topbar-actions [data-qel-action="open-new-case-wizard"]');
+      await page.type('#ncw-desc', 'Fire');
+    },
+    async 'the details of a case'() {
+      await openCase(page, 'Warehouse');
+      await page.click('[data-qel-action="open-edit-case-details"]');
+      await page.type('#ecd-desc', ' (night)');
+    },
+    async 'the details of a person, behind a question'() {
+      await openCase(page, 'Warehouse');
+      await page.click('#pa-content .list-row');
+      await page.type('#pa-detail-firstName', 'Eva ');
+      await pressEscape();
+    },
+    async 'a shared dialog, in place of which a question stands'() {
+      await openSettings(page, 'locations');
+      await page.click('[aria-label="Edit Head Office"]');
+      await page.keyboard.type('Old office');
+      await pressEscape();
+    },
+    async 'a timeline annotation'() {
+      await openView('timeline');
+      await page.type('#tl-annotation-input', 'Called the bank');
+    },
+    async 'the label of the next map item'() {
+      await openView('maps');
+      await page.type('#maps-label-input', 'Gate');
+    },
+  };
+  const confirmDiscarding = async () => {
+    await page.waitForSelector('#db-modal ::-p-text(Discard the unsaved entries of Ada)', { visible: true });
+    await page.click('#db-modal-confirm');
+  };
+  async function leaveFor(user: TestUser, answer?: () => Promise<void>): Promise<void> {
+    lock();
+    await page.waitForSelector('#auth-error', { visible: true });
+    await Promise.all([signIn(page, user), answer?.()]);
+    await settled(page);
+  }
+  for (const [place, type] of Object.entries(places)) {
+    await t.test(place, async () => {
+      await type();
+      await leaveFor(ADMIN);
+      await leaveFor(COLLEAGUE, confirmDiscarding);
+      await leaveFor(ADMIN);
+    });
+  }
+
+  await t.test('but not about what has been stored since', async () => {
+    const openPerson = async () => {
+      await openCase(page, 'Warehouse');
+      await page.click('#pa-content .list-row');
+      await page.waitForSelector('#pa-detail');
+    };
+    await openPerson();
+    await page.type('#pa-detail-firstName', 'Eva ');
+    await leaveFor(ADMIN);
+    await openPerson();
+    await page.click('[data-qel-action="pa-save-detail"]');
+    await settled(page);
+    await openView('timeline');
+    await page.type('#tl-annotation-input', 'Called the bank');
+    await page.keyboard.press('Enter');
+    await settled(page);
+    await leaveFor(COLLEAGUE);
+  });
 });

@@ -32,7 +32,8 @@ export function showScreen(name: ScreenName): void {
   overlay.classList.remove('is-leaving');
   overlay.inert = false;
   for (const one of SCREEN_NAMES) el(`auth-screen-${one}`).hidden = one !== name;
-  qelModalAccessibility.open(overlay, { staysOpen: () => true });
+  // What is typed to sign in is no unsaved entry.
+  qelModalAccessibility.open(overlay, { staysOpen: () => true, isEdited: () => false });
   clearBanners();
   endAction();
   if (!isInUse) focusField(FIRST_FIELDS[name]);

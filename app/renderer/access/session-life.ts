@@ -3,7 +3,6 @@ import type { Outcome, Refusal } from '../../src/shared/channels/outcome.ts';
 import type { EndedWork } from '../../src/shared/workstream/ended-work.ts';
 import type { PageContext } from '../page/context.ts';
 import { ask } from '../page/dialogs.ts';
-import { el } from '../page/elements.ts';
 import { hostMessageOf } from '../page/host-message.ts';
 import { keepFocus } from '../page/keep-focus.ts';
 import { perform } from '../page/operations.ts';
@@ -14,7 +13,6 @@ import {
   forgetSession,
   heldUser,
   holdSession,
-  onOtherUser,
   onSessionStart,
   publishSession,
   sessionToken,
@@ -63,7 +61,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
   let stopTracking = () => {};
   /** The session whose file work still runs while the workstation is locked. */
   let left: LeftSession | null = null;
-  /** The user who has left unsaved entries on the page. They are dropped when somebody else signs in. */
+  /** The last user of the page. What they have left unsaved is dropped when somebody else signs in. */
   let author: PublicSession | null = null;
   /** Counts the locks: what was asked for before one is not carried out after it. */
   let locks = 0;
@@ -76,9 +74,6 @@ export function createSessionLife({ api, showToast, operations }: Context, start
     return mine;
   }
 
-  onOtherUser(() => {
-    author = null;
-  });
   onSessionStart((session) => {
     const onExpired = () => void endInactiveSession('inactive');
     stopTracking = trackSessionActivity({ api, session, onExpired });
@@ -94,9 +89,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
 
   /** The page forgets everything that belongs to the session; open dialogs close. */
   function clearAuthResult(): void {
-    // While a sign-in screen still covers the page, nobody has begun or saved anything.
-    const wasInUse = el('auth-overlay').classList.contains('is-leaving');
-    if (wasInUse) author = hasUnsavedTexts() ? currentSession() : null;
+    author = currentSession() ?? author;
     startup.invalidateSession();
     stopTracking();
     for (const media of document.querySelectorAll<HTMLMediaElement>('video, audio')) media.pause();
@@ -200,7 +193,7 @@ export function createSessionLife({ api, showToast, operations }: Context, start
 
   /** Asked before the password is checked, so it doesn't tell what the entries are. */
   async function mayDropEntries({ username, displayName }: PublicSession, next: string): Promise<boolean> {
-    if (next.trim().toLowerCase() === username.toLowerCase()) return true;
+    if (next.trim().toLowerCase() === username.toLowerCase() || !hasUnsavedTexts()) return true;
     const question = {
       title: `Discard the unsaved entries of ${displayName}?`,
       body: `${displayName} has begun something here that is not saved yet. Signing in now discards it. Cancel to leave it to ${displayName}.`,

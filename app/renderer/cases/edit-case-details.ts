@@ -5,6 +5,7 @@ import { el } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { holdDialog } from '../page/modal-accessibility.ts';
 import { onCaseLeft } from '../page/open-case.ts';
+import { onFindKept } from '../page/pending-edits.ts';
 import { onOtherUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { assertCaseEditable, saveCaseTexts } from './case-changes.ts';
@@ -36,6 +37,7 @@ export const qelEditCaseDetailsUi = Object.freeze({
     });
     onCaseLeft(closeEditCaseDetails);
     onOtherUser(() => drafts.clear());
+    onFindKept(() => drafts.size > 0);
   },
 });
 
@@ -92,6 +94,7 @@ async function saveEditCaseDetails(): Promise<void> {
     const saved = await saveCaseTexts('Saving the case details', edited, recordBefore ?? bundle.case);
     recordBefore = null;
     if (!saved) return;
+    drafts.delete(bundle.case.id); // A workstation lock may have closed the dialog meanwhile.
     context.showToast('Case details updated.', 'success');
   }
   closeEditCaseDetails();

@@ -6,7 +6,7 @@ import { holdDialog } from '../page/modal-accessibility.ts';
 import { createNewestAnswer } from '../page/newest-answer.ts';
 import { setActiveCase } from '../page/open-case.ts';
 import { perform, provide } from '../page/operations.ts';
-import { settleEdits } from '../page/pending-edits.ts';
+import { onFindKept, settleEdits } from '../page/pending-edits.ts';
 import { followSession, onOtherUser } from '../page/session.ts';
 import { hideDbModal, runOnce, showDbModal } from '../page/shared-dialog.ts';
 import { redrawView } from '../page/switch-view.ts';
@@ -31,6 +31,7 @@ export const qelCaseWizardUi = Object.freeze({
     context = given;
     provide({ openNewCaseWizard });
     onOtherUser(() => form().reset());
+    onFindKept(() => !isUsed && isBegun());
     onMarkup('data-qel-action', {
       'open-new-case-wizard': openNewCaseWizard,
       'ncw-close': closeNewCaseWizard,
@@ -64,7 +65,7 @@ function openNewCaseWizard(): void {
     labelledBy: 'new-case-modal-title',
     initialFocus: '#ncw-desc',
     staysOpen: isCreating,
-    isEdited: () => el<HTMLInputElement>('ncw-desc').value.trim() !== '', // Nothing can be entered without it.
+    isEdited: isBegun,
     onClose(reason) {
       newestCaseNumber.drop();
       setNcwFilePaths([]);
@@ -73,6 +74,9 @@ function openNewCaseWizard(): void {
   });
   void showNextCaseNumber();
 }
+
+/** Nothing can be entered without a description. */
+const isBegun = (): boolean => el<HTMLInputElement>('ncw-desc').value.trim() !== '';
 
 /** While the case is being created, the wizard stays open, so that the user sees the outcome. */
 const isCreating = (): boolean => createButton().ariaBusy !== null;

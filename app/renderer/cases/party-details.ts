@@ -6,6 +6,7 @@ import { el, icon, make } from '../page/elements.ts';
 import { onMarkup } from '../page/markup.ts';
 import { holdDialog } from '../page/modal-accessibility.ts';
 import { onCaseLeft } from '../page/open-case.ts';
+import { onFindKept } from '../page/pending-edits.ts';
 import { onOtherUser } from '../page/session.ts';
 import { runOnce } from '../page/shared-dialog.ts';
 import { findAfresh, seenAfterRefusal } from './case-changes.ts';
@@ -38,6 +39,7 @@ export const qelPartyDetailsUi = Object.freeze({
     context = given;
     onCaseLeft(closeDetails);
     onOtherUser(() => drafts.clear());
+    onFindKept(() => [...drafts.values()].some(isEdited));
     onMarkup('data-qel-action', { 'pa-close-modal': closeDetails, 'pa-save-detail': saveDetails });
     onMarkup('data-qel-input', { 'pa-role-select': showRoleDescription });
   },
@@ -89,7 +91,7 @@ function addDialog(kind: PartyKind, key: string, party: Party): Details {
     make('div', { class: 'modal-box' }, headerOf(kind, key, party), body, footer()),
   );
   document.body.append(dialog);
-  return { kind, key, dialog, body, photo, party, values: readFields(fields), isRefused: false };
+  return { kind, key, dialog, body, photo, party, values: readFields(fields, body), isRefused: false };
 }
 
 function photoOf(kind: PartyKind, key: string, party: Party): PhotoField | undefined {
@@ -152,8 +154,8 @@ function closeDetails(): void {
 const isEdited = (shown: Details): boolean =>
   shown.photo?.isChanged() === true || Object.keys(editsIn(shown)).length > 0;
 
-const editsIn = ({ kind, values }: Details): Party =>
-  changedMembers(readFields(PARTY_KINDS[kind].fields), values);
+const editsIn = ({ kind, body, values }: Details): Party =>
+  changedMembers(readFields(PARTY_KINDS[kind].fields, body), values);
 
 /** The dialog closes once fields and photo are stored; after a failure it keeps the user's input. */
 async function saveDetails(button: HTMLElement): Promise<void> {

@@ -80,14 +80,15 @@ export function reportInvalidField(body: Element): boolean {
   return invalid !== undefined;
 }
 
-/** The controls' current values by field key. */
-export const readFields = (fields: readonly PartyField[]): Party =>
-  Object.fromEntries(fields.map((field) => [field.key, readField(field)]));
+/** The controls' current values by field key. `body` holds the controls, and needn't be in the document. */
+export const readFields = (fields: readonly PartyField[], body: Element): Party =>
+  Object.fromEntries(fields.map((field) => [field.key, readField(field, body)]));
 
-function readField(field: PartyField): string | boolean {
-  const control = el<HTMLInputElement>(idOf(field));
+function readField(field: PartyField, body: Element): string | boolean {
+  const find = (id: string) => body.querySelector(`#${id}`) as HTMLInputElement;
+  const control = find(idOf(field));
   if (field.control === 'checkbox') return control.checked;
   const value = control.value.trim();
   if (field.control !== 'role' || value !== OTHER) return value;
-  return el<HTMLInputElement>(`${idOf(field)}-custom`).value.trim() || OTHER;
+  return find(`${idOf(field)}-custom`).value.trim() || OTHER;
 }

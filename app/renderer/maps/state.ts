@@ -6,6 +6,7 @@ import type { MapView } from '../../src/shared/maps/projection.ts';
 import { isPlacedOnMap } from '../../src/shared/maps/provider-policy.ts';
 import type { PageContext } from '../page/context.ts';
 import { createEvent } from '../page/event.ts';
+import { onFindKept } from '../page/pending-edits.ts';
 import { onOtherUser } from '../page/session.ts';
 
 /** What a press on the map does: `select` and `pan` change nothing, the others draw. */
@@ -122,6 +123,10 @@ export const qelMapsState = Object.freeze({
     context = given;
     onOtherUser(() => {
       suspended = null;
+    });
+    onFindKept(() => {
+      const { planDraft, pathPoints, nextItem } = suspended?.work ?? {};
+      return Boolean(planDraft || pathPoints?.length || nextItem?.label?.trim() || nextItem?.note.trim());
     });
   },
 });

@@ -1,7 +1,7 @@
 import { codeOf } from '../../src/shared/errors.ts';
 import { debounce } from './debounce.ts';
 import { createEvent } from './event.ts';
-import { isPageClosing, onListUnsaved } from './pending-edits.ts';
+import { isPageClosing, onFindKept, onListUnsaved } from './pending-edits.ts';
 import { onOtherUser, onSessionEnd, onSessionStart } from './session.ts';
 
 const RETRY_MS = 10_000;
@@ -112,6 +112,7 @@ export function createAutosave<Draft>({ what, pauseMs, save, onFailed }: Options
     updateRefusals();
   });
   onOtherUser(() => suspended.clear());
+  onFindKept(() => suspended.size > 0);
   recordsReplaced.on(() => {
     drafts = new Map();
     refused.clear();

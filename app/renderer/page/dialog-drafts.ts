@@ -1,3 +1,4 @@
+import { onFindKept } from './pending-edits.ts';
 import { onOtherUser } from './session.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
@@ -10,19 +11,31 @@ interface TypedText {
   readonly text: string;
   /** What the field showed before. */
   readonly before: string;
+  /** Whether it is an entry of a list, which is quickly chosen again. */
+  readonly isChoice: boolean;
 }
 
 /** What was typed into dialogs that a workstation lock has closed, by what the text is about and the field's id. */
 const drafts = new Map<string, ReadonlyMap<string, TypedText>>();
 onOtherUser(() => drafts.clear());
+onFindKept(() => [...drafts.values()].some((typed) => [...typed.values()].some(isWritten)));
+
+const isWritten = ({ text, before, isChoice }: TypedText): boolean =>
+  !isChoice && text.trim() !== before.trim();
+
+const fieldsOf = (dialog: HTMLElement): Field[] => [...dialog.querySelectorAll<Field>(FIELDS)];
 
 export const readTexts = (dialog: HTMLElement): Texts =>
-  new Map([...dialog.querySelectorAll<Field>(FIELDS)].map(({ id, value }) => [id, value]));
+  new Map(fieldsOf(dialog).map(({ id, value }) => [id, value]));
 
 /** Keeps what differs from the texts that the dialog showed first. */
 export function keepDraft(about: string, dialog: HTMLElement, shownFirst: Texts): void {
-  const typed = [...readTexts(dialog)]
-    .map(([id, text]) => [id, { text, before: shownFirst.get(id) ?? '' }] as const)
+  const typed = fieldsOf(dialog)
+    .map((field) => {
+      const { id, value: text } = field;
+      const isChoice = field instanceof HTMLSelectElement;
+      return [id, { text, before: shownFirst.get(id) ?? '', isChoice }] as const;
+    })
     .filter(([, { text, before }]) => text !== before);
   if (typed.length) drafts.set(about, new Map(typed));
 }

@@ -1,5 +1,6 @@
 import { ask } from './dialogs.ts';
 import { make } from './elements.ts';
+import { onFindKept } from './pending-edits.ts';
 import { currentSession, onOtherUser } from './session.ts';
 import { whenDbModalIsFree } from './shared-dialog.ts';
 import { afterSwitchView } from './switch-view.ts';
@@ -16,6 +17,7 @@ let isShowing = false;
 onOtherUser(() => {
   unread = [];
 });
+onFindKept(() => unread.length > 0);
 afterSwitchView(() => void showUnread()); // A sign-in ends with the first view.
 
 /** Tells why typed text can't be stored any more, and shows it, so that the user can copy it. */

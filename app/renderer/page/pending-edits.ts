@@ -42,8 +42,14 @@ export const onListWork = (find: Find): void => void runningWork.push(find);
 /** What a sign-out would lose. Call it after `settleEdits`, which saves what it can. */
 export const listUnsaved = (): string[] => [...namesIn(unsavedTexts), ...namesIn(runningWork)];
 
+const keptTexts: (() => boolean)[] = [];
+
+/** Registers other text that a workstation lock keeps for its user. `find` runs when somebody signs in after the lock. */
+export const onFindKept = (find: () => boolean): void => void keptTexts.push(find);
+
 /** Work goes on while the workstation is locked, but somebody else's sign-in drops these texts. */
-export const hasUnsavedTexts = (): boolean => namesIn(unsavedTexts).length > 0;
+export const hasUnsavedTexts = (): boolean =>
+  namesIn(unsavedTexts).length > 0 || keptTexts.some((find) => find());
 
 let isClosing = false;
 

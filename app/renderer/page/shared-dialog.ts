@@ -1,6 +1,7 @@
 import { showHiddenControls } from '../../src/shared/reports/html.ts';
 import { icon, make } from './elements.ts';
 import { hasTypedText, qelModalAccessibility } from './modal-accessibility.ts';
+import { onSessionEnd } from './session.ts';
 
 export interface DbModal {
   readonly title: string;
@@ -37,8 +38,13 @@ const ICONS = {
   danger: ['circle-exclamation'],
 } as const;
 
-let shown: DbModal | null = null;
+let shown: (DbModal & { readonly isInterjected?: boolean }) | null = null;
 const waitingForHidden: (() => void)[] = [];
+
+// A lock keeps what was typed in the dialog behind a question, so that dialog returns before all dialogs close.
+onSessionEnd(() => {
+  while (shown?.isInterjected) shown.onDismiss?.();
+});
 
 /** What is asked where typed text would be dropped. */
 export const DISCARD_QUESTION = {
@@ -125,6 +131,7 @@ export function interjectDbModal(question: DbModal): void {
   shown = {
     restoreFocus: kept.restoreFocus !== false,
     ...question,
+    isInterjected: true,
     onHidden() {
       question.onHidden?.();
       kept.onHidden?.();

@@ -4,7 +4,7 @@ import { el } from '../page/elements.ts';
 import { revealRow } from '../page/growing-list.ts';
 import { onMarkup } from '../page/markup.ts';
 import { followCase, onCaseSections } from '../page/open-case.ts';
-import { onListUnsaved } from '../page/pending-edits.ts';
+import { onFindKept, onListUnsaved } from '../page/pending-edits.ts';
 import { type Field, fieldsOf, readForm, type Values } from './entry-forms.ts';
 import { addComment, addFinding, addTask } from './workstream-changes.ts';
 import type { WorkstreamTab } from './workstream-filters.ts';
@@ -75,6 +75,7 @@ export const qelWorkstreamComposeUi = Object.freeze({
       (bundle) => showDrafts(bundle.case.id),
     );
     onListUnsaved(() => hasUnsentEntry() && 'findings, tasks or comments that were not added');
+    onFindKept(hasLongText);
     onMarkup('data-qel-input', {
       'keep-workstream-draft'(field: HTMLInputElement) {
         const { bundle } = context.state;
@@ -99,6 +100,12 @@ export const qelWorkstreamComposeUi = Object.freeze({
 function hasUnsentEntry(): boolean {
   const texts = Object.keys(FORMS).map((id) => fieldsOf(el(id))[0]?.id ?? '');
   return drafts.all().some((draft) => texts.some((id) => draft[id]?.trim()));
+}
+
+/** Such as the description of a finding that has no title yet. */
+function hasLongText(): boolean {
+  const fields = Object.keys(FORMS).flatMap((id) => [...el(id).querySelectorAll('textarea')]);
+  return drafts.all().some((draft) => fields.some(({ id }) => draft[id]?.trim()));
 }
 
 const formOf = (control: HTMLElement) => control.closest('.ws-compose') as HTMLElement;

@@ -14,6 +14,7 @@ import {
 import { changedMembers } from '../../page/changed-members.ts';
 import type { PageContext } from '../../page/context.ts';
 import { onCaseLeft } from '../../page/open-case.ts';
+import { onFindKept } from '../../page/pending-edits.ts';
 import { currentSession, getCurrentUser, isLocked, onOtherUser } from '../../page/session.ts';
 import type { PageState } from '../../page/state.ts';
 import { getNormalizedLocations, matchLocationEntry } from '../../settings/settings-options.ts';
@@ -43,6 +44,7 @@ export const qelIntakeDrafts = Object.freeze({
       formItem = undefined;
     });
     onOtherUser(forgetDrafts);
+    onFindKept(() => [...drafts.keys()].some(hasTypedName));
   },
 });
 
@@ -118,6 +120,14 @@ export function changesOf({ id }: Pick<EvidenceItem, 'id'>): Partial<IntakeConfi
 /** Whether locking leaves the file's name alone: it was locked before, and nobody has changed its values since. */
 export const keepsName = (item: Pick<EvidenceItem, 'id' | 'unlockedAt'>): boolean =>
   item.unlockedAt !== null && !Object.keys(changesOf(item)).length;
+
+const TYPED = ['caseFolder', 'desc', 'date', 'time'] as const;
+
+/** Whether text was typed that isn't in the file's name yet. An entry of a list is quickly chosen again. */
+function hasTypedName(id: number): boolean {
+  const changes = changesOf({ id });
+  return TYPED.some((member) => member in changes);
+}
 
 /** The file has been named from its values. From now on, they count as unchanged. */
 export function settleDraft(item: EvidenceItem, storedName: string): void {
