@@ -48,6 +48,7 @@ test('two users’ changes of one note come together, and no text is lost', () =
       'a no2 b no c no',
     ],
     ['I write where a long line stood that I move', `a ${LONG} b`, 'a b', `a y b ${LONG}`, 'a y b'],
+    ['I swap a line that they have struck out', 'a b c d', 'b c d', 'd b c a', 'd b c'],
   ];
   const layouts: readonly ((lines: readonly string[]) => string)[] = [
     (lines) => lines.map((line) => `<p>${line}</p>`).join(''),
@@ -119,6 +120,9 @@ test('it tells whether both have changed the same line', () => {
     ['a red ', 'a green', 'a blue', true],
     ['blue', 'red', 'green', true],
     ['a blue b', 'a red b', 'a red green b', false],
+    ['a yes', 'a perhaps', 'a no', true],
+    ['a b c d', 'a2 b c d', 'd b c a', true], // Swapped, or both corrected.
+    [`${LONG} b ${LONG}2`, `${LONG}3 b ${LONG}2`, `${LONG}2 b ${LONG}`, false],
   ];
   for (const [before, theirs, mine, hasConflict] of rows) {
     const merged = reconcileTexts(inLines(before), inLines(theirs), inLines(mine));

@@ -75,6 +75,14 @@ function mergeLines<Kind extends Line>(
     versionOf(before, versions[0]),
     versionOf(before, versions[1]),
   );
+  let originals: ReadonlySet<string> | undefined;
+  /** A long line that stood elsewhere was pasted: it is no other version of the line whose place it takes. */
+  const isTyped = (line: Kind) => {
+    if (!isLong(line)) return true;
+    originals ??= new Set(before.map(({ key }) => key));
+    return !originals.has(line.key);
+  };
+  const typedAt = (version: Version<Kind>, place: number) => writtenAt(version, place).filter(isTyped);
   const lines: Kind[] = [];
   let hasConflict = false;
   /** Whether both have removed the text above. Two who write in the same empty line have changed none. */
@@ -84,16 +92,24 @@ function mergeLines<Kind extends Line>(
     // What both have added is kept once.
     const [start, end] = sameEnds(added, alsoAdded, isSame);
     lines.push(...added.slice(0, added.length - end), ...alsoAdded.slice(start));
-    hasConflict ||= isRewritten && Math.min(added.length, alsoAdded.length) > start + end;
+    hasConflict ||=
+      isRewritten && [added, alsoAdded].every((one) => one.slice(start, one.length - end).some(isTyped));
     const original = before[place];
     if (!original) break;
     const [theirLine, myLine] = [theirs.lines[place], mine.lines[place]];
-    const kept = mergeLine(original, theirLine, myLine);
-    lines.push(...kept);
-    hasConflict ||= kept.length > 1 && !original.isBlank;
+    lines.push(...mergeLine(original, theirLine, myLine));
+    const isKeptByOne = theirLine?.key === original.key || myLine?.key === original.key;
+    hasConflict ||=
+      !isKeptByOne && !original.isBlank && areDifferent(typedAt(theirs, place), typedAt(mine, place));
     isRewritten = !theirLine && !myLine && (isRewritten || !original.isBlank);
   }
   return { lines, hasConflict };
+}
+
+/** Whether both have written something, and none of it is the same. */
+function areDifferent(one: readonly Line[], other: readonly Line[]): boolean {
+  const keys = new Set(one.map(({ key }) => key));
+  return keys.size > 0 && other.length > 0 && !other.some(({ key }) => keys.has(key));
 }
 
 function mergeLine<Kind extends Line>(
@@ -113,31 +129,44 @@ function mergeLine<Kind extends Line>(
 
 const isThere = <Kind>(line: Kind | undefined): line is Kind => line !== undefined;
 
-/** Whoever moves a line doesn't bring it back after the other has struck it out, or changed it. */
+/**
+ * Whoever moves a line doesn't bring it back after the other has struck it out, or changed it. Where it may have been
+ * typed again instead, both versions of a changed line are kept.
+ */
 function withoutStruckOut<Kind extends Line>(
   before: readonly Kind[],
   theirs: Version<Kind>,
   mine: Version<Kind>,
 ): readonly [Version<Kind>, Version<Kind>] {
   const [movedByThem, movedByMe] = [movedLines(before, theirs), movedLines(before, mine)];
-  const isChanged = ({ lines }: Version<Kind>, place: number) => lines[place]?.key !== before[place]?.key;
-  const struckOut = (moved: Moved, other: Version<Kind>) =>
-    new Set([...moved].filter(([, place]) => isChanged(other, place)).map(([key]) => key));
+  const struckOut = (moved: Moved, other: Version<Kind>) => {
+    const isKept = ([key, { place, mayBeTyped }]: readonly [string, MovedLine]) =>
+      other.lines[place]?.key === key || (mayBeTyped && writtenAt(other, place).length > 0);
+    return new Set([...moved].filter((line) => !isKept(line)).map(([key]) => key));
+  };
   // A line that both have moved stands where they have put it.
-  for (const key of movedByMe.keys()) movedByThem.delete(key);
+  for (const [key, line] of movedByMe) if (movedByThem.delete(key)) line.mayBeTyped = false;
   return [without(theirs, struckOut(movedByThem, mine)), without(mine, struckOut(movedByMe, theirs))];
 }
 
-type Moved = Map<string, number>;
+interface MovedLine {
+  readonly place: number;
+  /** Whether its user may have corrected it, and typed the same again elsewhere. */
+  mayBeTyped: boolean;
+}
+type Moved = Map<string, MovedLine>;
 
 /** A longer line that stands elsewhere now was cut and pasted, not typed again. */
 const MOST_LETTERS_RETYPED = 40;
+const isLong = ({ text }: Line): boolean => text.length > MOST_LETTERS_RETYPED;
 
 /**
- * The places of lines that stand elsewhere now. Lines that are repeated can't be told apart. A short answer with
- * something else written in its place was corrected, and its user has given the same answer again elsewhere.
+ * The lines that stand elsewhere now. Lines that are repeated can't be told apart. A short answer with something new
+ * written in its place was corrected, and its user has given the same answer again elsewhere. Two answers that have
+ * changed places were swapped, or both corrected.
  */
-function movedLines<Kind extends Line>(before: readonly Kind[], { lines, added }: Version<Kind>): Moved {
+function movedLines<Kind extends Line>(before: readonly Kind[], version: Version<Kind>): Moved {
+  const { lines, added } = version;
   const changed = lines.filter((line, place) => line && line.key !== before[place]?.key).filter(isThere);
   const written = new Set<string>();
   const repeated = new Set<string>();
@@ -145,18 +174,31 @@ function movedLines<Kind extends Line>(before: readonly Kind[], { lines, added }
     if (written.has(key)) repeated.add(key);
     written.add(key);
   }
+  const moved: Moved = new Map();
+  if (!written.size) return moved;
   const places = new Map<string, number>();
-  if (!written.size) return places;
-  for (const [place, { key, text, isBlank }] of before.entries()) {
+  for (const [place, { key, isBlank }] of before.entries()) {
     if (isBlank || !written.has(key)) continue;
-    const line = lines[place];
-    const inItsPlace = line ? [line] : (added.get(place + 1) ?? []);
-    const isCorrected = text.length <= MOST_LETTERS_RETYPED && inItsPlace.some((one) => !one.isBlank);
-    if (places.has(key) || line?.key === key || isCorrected) repeated.add(key);
+    if (places.has(key) || lines[place]?.key === key) repeated.add(key);
     places.set(key, place);
   }
   for (const key of repeated) places.delete(key);
-  return places;
+  const isAt = (key: string, place: number | undefined) =>
+    place !== undefined && writtenAt(version, place).some((line) => line.key === key);
+  for (const [key, place] of places) {
+    const inItsPlace = writtenAt(version, place);
+    const isSwapped = inItsPlace.some((line) => isAt(key, places.get(line.key)));
+    const isShort = !isLong(before[place] as Kind);
+    if (isShort && inItsPlace.length && !isSwapped) continue;
+    moved.set(key, { place, mayBeTyped: isShort && isSwapped });
+  }
+  return moved;
+}
+
+/** What stands in place of an original line. */
+function writtenAt<Kind extends Line>({ lines, added }: Version<Kind>, place: number): readonly Kind[] {
+  const line = lines[place];
+  return (line ? [line] : (added.get(place + 1) ?? [])).filter(({ isBlank }) => !isBlank);
 }
 
 function without<Kind extends Line>(version: Version<Kind>, keys: ReadonlySet<string>): Version<Kind> {
