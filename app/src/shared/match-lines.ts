@@ -1,4 +1,3 @@
-import { diffIndices } from 'node-diff3';
 import { sameEnds } from './same-ends.ts';
 
 export interface ComparedLine {
@@ -20,18 +19,66 @@ export function matchLines(
 ): readonly (number | undefined)[] {
   const matches: (number | undefined)[] = [];
   let next = 0;
-  const keepUpTo = (place: number) => {
-    while (matches.length < place) matches.push(next++);
+  const pairUpTo = (place: number, match: number) => {
+    const pairs = pairLines(before.slice(matches.length, place), after.slice(next, match));
+    for (const pair of pairs) matches.push(pair === undefined ? undefined : next + pair);
+    next = match;
   };
-  for (const { buffer1, buffer2 } of diffIndices(...anchorsOf(before, after))) {
-    const [[from, removed], [start, written]] = [buffer1, buffer2];
-    keepUpTo(from);
-    const pairs = pairLines(before.slice(from, from + removed), after.slice(start, start + written));
-    for (const pair of pairs) matches.push(pair === undefined ? undefined : start + pair);
-    next = start + written;
+  for (const { place, match, length } of keptRuns(...anchorsOf(before, after))) {
+    pairUpTo(place, match);
+    while (next < match + length) matches.push(next++);
   }
-  keepUpTo(before.length);
+  pairUpTo(before.length, after.length);
   return matches;
+}
+
+/** Lines that follow one another in both texts. */
+interface Run {
+  readonly place: number;
+  readonly match: number;
+  length: number;
+  /** The run to keep above this one, and the weight of all that are then kept. */
+  above: Run | undefined;
+  weight: number;
+}
+
+/**
+ * Returns the longest common subsequence. Of several, it is the one with most lines that are as far from the beginning or
+ * the end as before. Otherwise, a "No" that now stands above a question could be kept instead of the question.
+ */
+function keptRuns(old: readonly string[], fresh: readonly string[]): readonly Run[] {
+  const matches = new Map<string, number>();
+  for (const [match, anchor] of fresh.entries()) matches.set(anchor, match);
+  const runs: Run[] = [];
+  for (const [place, anchor] of old.entries()) {
+    const match = matches.get(anchor);
+    if (match === undefined) continue;
+    const run = runs.at(-1);
+    const isNext = run && place === run.place + run.length && match === run.match + run.length;
+    if (isNext) run.length += 1;
+    else runs.push({ place, match, length: 1, above: undefined, weight: 0 });
+  }
+  /** A Fenwick tree over the places in the new text. A kept line weighs more than the places of all. */
+  const heaviest: (Run | undefined)[] = Array.from({ length: fresh.length + 1 });
+  const heavier = (one: Run | undefined, other: Run | undefined) =>
+    (other?.weight ?? 0) >= (one?.weight ?? 0) ? other : one;
+  const heaviestAbove = (match: number) => {
+    let found: Run | undefined;
+    for (let node = match; node > 0; node -= node & -node) found = heavier(found, heaviest[node]);
+    return found;
+  };
+  for (const run of runs) {
+    const { place, match, length } = run;
+    const isInPlace = place === match || old.length - place === fresh.length - match;
+    run.above = heaviestAbove(match);
+    run.weight = (run.above?.weight ?? 0) + length * (old.length + 1 + Number(isInPlace));
+    for (let node = match + 1; node <= fresh.length; node += node & -node) {
+      heaviest[node] = heavier(heaviest[node], run);
+    }
+  }
+  const kept: Run[] = [];
+  for (let run = heaviestAbove(fresh.length); run; run = run.above) kept.push(run);
+  return kept.reverse();
 }
 
 /**

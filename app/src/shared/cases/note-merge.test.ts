@@ -49,6 +49,14 @@ test('two users’ changes of one note come together, and no text is lost', () =
     ],
     ['I write where a long line stood that I move', `a ${LONG} b`, 'a b', `a y b ${LONG}`, 'a y b'],
     ['I swap a line that they have struck out', 'a b c d', 'b c d', 'd b c a', 'd b c'],
+    ['I correct what they change, and write it above', 'a b no', 'a b no2', 'a no b yes', 'a no b no2 yes'],
+    [
+      'I exchange two answers while they change one',
+      'a no b yes',
+      'a no2 b yes',
+      'a yes b no',
+      'a no2 yes b no',
+    ],
   ];
   const layouts: readonly ((lines: readonly string[]) => string)[] = [
     (lines) => lines.map((line) => `<p>${line}</p>`).join(''),
