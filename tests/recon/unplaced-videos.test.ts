@@ -90,4 +90,21 @@ test('a video has no time until somebody gives it', { skip: noFfmpeg }, async (t
   await fill(page, { '#recon-clip-start': '2026-03-04 22:14:02' });
   await press(page, '#recon-drawer .btn-primary');
   assert.equal(await startOfHall(), '2026-03-04T22:14:02.000Z');
+
+  // A corrected date gets its own offset, but one that is typed stays.
+  await page.emulateTimezone('America/Los_Angeles');
+  const storeStart = async (type: () => Promise<void>) => {
+    await press(page, '[data-qel-action="recon-show-clip"][data-clip-id="3"]');
+    await type();
+    await press(page, '#recon-drawer .btn-primary');
+    return startOfHall();
+  };
+  await storeStart(() => fill(page, { '#recon-clip-start': '2026-12-12 22:14:02' }));
+  const withMonth = async () => {
+    await page.$eval('#recon-clip-start', (field) => (field as HTMLInputElement).setSelectionRange(5, 7));
+    await page.type('#recon-clip-start', '07');
+  };
+  assert.equal(await storeStart(withMonth), '2026-07-13T05:14:02.000Z');
+  const whole = () => fill(page, { '#recon-clip-start': '2026-07-12 22:14:02 -08:00' });
+  assert.equal(await storeStart(whole), '2026-07-13T06:14:02.000Z');
 });

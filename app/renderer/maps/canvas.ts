@@ -55,7 +55,11 @@ export function currentView(): MapView {
   return view;
 }
 
+/** The plan on which its user has last zoomed. Without it, or on another one, another zoom was right. */
+let zoomedOn: string | undefined;
+
 export function setMapView(view: MapView): void {
+  if (view.zoom !== currentView().zoom) zoomedOn = shownPlan()?.planId;
   if (maps.planFocus) maps.planFocus = { ...maps.planFocus, view };
   else maps.views.set(openBundle()?.mapWorkspace.id ?? '', view);
   redrawCanvas();
@@ -63,19 +67,17 @@ export function setMapView(view: MapView): void {
 
 const shownPlan = (): MapPlanRevision | null => (isPlanViewEnabled() ? renderedPlan() : null);
 
-/** The zoom that the user hasn't chosen. Without the plan, it may have been too close for it. */
-let fittedZoom = 0;
-
 /**
  * Shows these items as large as they fit, but no larger than the plan on which they may lie is drawn. With `staysClose`, a
  * user who has zoomed in farther on an interior plan keeps that zoom.
  */
 export function fitMapItems(items: readonly MapItem[], { staysClose = false } = {}): void {
-  const ownZoom = staysClose && currentView().zoom !== fittedZoom ? currentView().zoom : 0;
+  const isOwnZoom = staysClose && zoomedOn !== undefined && zoomedOn === shownPlan()?.planId;
+  const ownZoom = isOwnZoom ? currentView().zoom : 0;
   const maxZoom = closestZoomInside(ownZoom) ?? shownPlan()?.maxZoom;
   const view = getFittedMapViewForItems(items, surface, maxZoom);
-  if (view.zoom !== ownZoom) fittedZoom = view.zoom;
   setMapView(view);
+  if (view.zoom !== ownZoom) zoomedOn = undefined;
 }
 
 /**

@@ -65,6 +65,10 @@ export function timeField(id: string, owner: Readonly<Record<string, number>>): 
   field.addEventListener('focus', () => {
     shown = field.value;
   });
+  field.addEventListener('beforeinput', () => {
+    const isOffsetTyped = (field.selectionEnd ?? 0) > field.value.length - '-08:00'.length;
+    if (isOffsetTyped) shown = '';
+  });
   field.addEventListener('blur', () => {
     if (document.activeElement === field) return; // Only the window was left.
     const full = withLocalOffset(field.value, shown);
