@@ -128,9 +128,10 @@ export function showEvents(shown: ShownEvents): void {
 
 /**
  * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `visit`: to a clip that was
- * opened or placed. `drag`: under the pointer. `play`: with the clock. `zoom`: only the span has changed.
+ * opened or placed. `drag`: under the pointer. `pan`: by itself, while a clip is dragged past the edge. `play`: with the
+ * clock. `zoom`: only the span has changed.
  */
-export type TimeMove = 'jump' | 'show' | 'visit' | 'drag' | 'play' | 'zoom';
+export type TimeMove = 'jump' | 'show' | 'visit' | 'drag' | 'pan' | 'play' | 'zoom';
 
 export function moveTime(move: TimeMove, { playheadMs = recon.playheadMs, spanMs = recon.spanMs }): void {
   Object.assign(recon, { playheadMs, spanMs });

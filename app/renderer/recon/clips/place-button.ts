@@ -22,7 +22,7 @@ export const qelReconPlaceButton = Object.freeze({
       const isChosen = move === 'jump' || move === 'drag';
       if (isChosen) isVisiting = false;
       else if (move === 'visit') isVisiting = true;
-      else if (move === 'show') isVisiting ||= recon.playheadMs !== chosenMs;
+      else if (move === 'show' || move === 'pan') isVisiting ||= recon.playheadMs !== chosenMs;
       if (isChosen || (move === 'play' && !isVisiting)) chosenMs = recon.playheadMs;
       showChosen();
     });

@@ -135,8 +135,9 @@ function followPlayhead(move: TimeMove): void {
   const index = nearestEventIndex(shown.times, playheadMs);
   if (shown.times[index] !== shown.times[activeIndex]) {
     recon.activeIndex = index;
-    arrived = move === 'drag' ? -1 : index;
-    scrollToActive(move === 'drag' || move === 'play' ? 'instant' : 'auto');
+    const isDrag = move === 'drag' || move === 'pan';
+    arrived = isDrag ? -1 : index;
+    scrollToActive(isDrag || move === 'play' ? 'instant' : 'auto');
   }
 }
 

@@ -64,7 +64,7 @@ export function dragClip({ kind, clip }: TimelineClip, at: Point): Gesture | und
   return {
     move(to) {
       const pan = panAt(to.x);
-      if (pan) moveTime('show', { playheadMs: recon.playheadMs + pan });
+      if (pan) moveTime('pan', { playheadMs: recon.playheadMs + pan });
       show(timeAt(to.x) - grip, to);
     },
     end: (released) => void drop(Boolean(released) && mayMove()),

@@ -105,12 +105,7 @@ export function zoomTimeline(steps: number): void {
  */
 export function prepareInitialPlaybackView(): boolean {
   const placed = allClips()
-    .map((clip) => ({
-      isPinned: clip.isPinned,
-      isGiven: givenStartOf(clip) !== null,
-      start: startOf(clip) ?? 0,
-      length: lengthOf(clip),
-    }))
+    .map((clip) => ({ isPinned: clip.isPinned, start: startOf(clip) ?? 0, length: lengthOf(clip) }))
     .filter(({ start, length }) => start && length)
     .sort((one, other) => one.start - other.start);
   const { playheadMs, spanMs } = recon;
@@ -120,6 +115,6 @@ export function prepareInitialPlaybackView(): boolean {
   const width = el('recon-clip-track').clientWidth || 600;
   if (active && spanMs <= WIDEST_SPAN && (active.length / spanMs) * width >= VISIBLE_CLIP) return true;
   const wanted = Math.min(WIDEST_SPAN, Math.max(5 * MINUTE, 10 * target.length));
-  moveTime(target.isGiven ? 'show' : 'visit', { playheadMs: target.start, spanMs: wanted });
+  moveTime('show', { playheadMs: target.start, spanMs: wanted });
   return true;
 }

@@ -5,6 +5,7 @@
 import { sameEnds } from '../../shared/same-ends.ts';
 import { toLocalParts } from '../../shared/values/local-date.ts';
 import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
+import { LONGEST_VALUE } from '../../shared/workstream/audit-changes.ts';
 import { readAuditMetadata } from '../../shared/workstream/audit-timeline.ts';
 import { sanitizeAuditExportValue } from './audit-redaction.ts';
 import type { AuditLogEntry } from './audit-timeline-data.ts';
@@ -37,9 +38,8 @@ interface Removal {
 
 /** What stood there for longer is told. */
 const LONGEST_UNTOLD_MS = 60_000;
-/** A longer text would be printed in part. */
-const LONGEST_CHANGE = 4000;
 
+/** Joins the events that print as one. */
 export function joinEqualEvents<Entry extends AuditLogEntry>(
   newestFirst: readonly Entry[],
 ): readonly EventRun<Entry>[] {
@@ -102,7 +102,7 @@ function isPrintedLike(joined: TextChange, changes: readonly TextChange[]): bool
     [before, after].some(
       (note) => /[\\/]/.test(note) && readRecord(sanitizeAuditExportValue({ note })).note !== note,
     );
-  const isShort = Math.max(joined.before.length, joined.after.length) <= LONGEST_CHANGE;
+  const isShort = Math.max(joined.before.length, joined.after.length) <= LONGEST_VALUE;
   return isShort && changes.every((change) => isOmitted(change) === isOmitted(joined));
 }
 

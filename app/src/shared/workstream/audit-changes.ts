@@ -11,8 +11,10 @@ type Fields = Readonly<Record<string, unknown>>;
 
 /** Some pages of a printed timeline: what was changed at once is told whole. */
 const MAX_LENGTH = 10_000;
-/** For one text. The second is for rows in which longer ones would leave no room for the others. */
-const VALUE_LENGTHS = [4000, 240] as const;
+/** For one text. What is longer is told in part. */
+export const LONGEST_VALUE = 4000;
+/** The second is for rows in which longer texts would leave no room for the others. */
+const VALUE_LENGTHS = [LONGEST_VALUE, 240] as const;
 const MAX_LIST_LENGTH = 700;
 const MAX_FACT_LENGTH = 240;
 const MAX_NAME_LENGTH = 80;
