@@ -94,7 +94,7 @@ test('a locked map is placed on the timeline, and its markers follow the playhea
   await page.keyboard.press('ArrowRight'); // Past the end of this map.
   await press(page, '#recon-tab-clips');
   await press(page, '[data-qel-action="recon-open-map-clip"][data-map-clip-id="2"]');
-  await press(page, '#recon-drawer [title="Set start to current playhead"]');
+  await press(page, '#recon-drawer [title^="Set start"]');
   const second = await page.evaluate(async () =>
     (await qelApi.reconMapClipList(1)).find(({ id }) => id === 2),
   );

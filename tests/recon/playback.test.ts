@@ -172,12 +172,12 @@ test('videos come in, play in step and say what is wrong with them', { skip: noF
       await saveField('#recon-clip-label', 'Hall');
       assert.equal((await findClip('Hall')).start, hall.start);
       await press(open);
-      await press('#recon-drawer [title="Set start to current playhead"]');
+      await press('#recon-drawer [title^="Set start"]');
       const placed = await findClip('Hall');
       await saveField('#recon-clip-start', '');
       assert.deepEqual([(await findClip('Hall')).start, (await findClip('Hall')).end], ['', '']);
       await press(open);
-      await press('#recon-drawer [title="Set start to current playhead"]');
+      await press('#recon-drawer [title^="Set start"]');
       assert.deepEqual(
         [(await findClip('Hall')).start, (await findClip('Hall')).end],
         [placed.start, placed.end],

@@ -198,8 +198,7 @@ test('the timeline, its list of events and the clips', async (t) => {
   await t.test(
     'and asks nothing about what is typed there; another clip does, and changes nothing',
     async () => {
-      const place = () =>
-        page.$eval('#recon-drawer [title="Set start to current playhead"]', ({ textContent }) => textContent);
+      const place = () => page.$eval('#recon-drawer [title^="Set start"]', ({ textContent }) => textContent);
       const text = await place();
       assert.match(String(text), /^Place at Playhead \(03\/04 [\d:]{8}\)$/);
       await page.type('#recon-clip-label', '2nd ');
@@ -251,7 +250,7 @@ test('the timeline, its list of events and the clips', async (t) => {
     await press('[data-qel-action="recon-pin-clip"][data-clip-id="1"]'); // Reads the clips again.
     await press('[data-qel-action="recon-show-clip"][data-clip-id="1"]');
     await press('[data-qel-action="recon-fit"]');
-    await press('#recon-drawer [title="Set start to current playhead"]');
+    await press('#recon-drawer [title^="Set start"]');
     const { clipStartAt, clipEndAt } = db.getReconClip(1) ?? {};
     assert.equal(Date.parse(clipEndAt ?? '') - Date.parse(clipStartAt ?? ''), 10 * MINUTE);
     await press('[data-qel-action="recon-drawer-close"]');

@@ -12,7 +12,7 @@ import { makeRecording } from './recordings.ts';
 declare const qelApi: QelApi;
 
 const GIVEN = '2026-03-04T20:00:00.000Z';
-const PLACE = '#recon-drawer [title="Set start to current playhead"]';
+const PLACE = '#recon-drawer [title^="Set start"]';
 
 test('a video has no time until somebody gives it', { skip: noFfmpeg }, async (t) => {
   const gate = makeRecording(newFolder('videos'), 'plain.mp4');

@@ -127,17 +127,20 @@ export function showEvents(shown: ShownEvents): void {
 }
 
 /**
- * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `visit`: to a clip that was
- * opened or placed. `drag`: under the pointer. `pan`: by itself, while a clip is dragged past the edge. `play`: with the
- * clock. `zoom`: only the span has changed.
+ * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `drag`: under the pointer.
+ * `pan`: by itself, while a clip is dragged past the edge. `play`: with the clock. `zoom`: only the span has changed.
  */
-export type TimeMove = 'jump' | 'show' | 'visit' | 'drag' | 'pan' | 'play' | 'zoom';
+export type TimeMove = 'jump' | 'show' | 'drag' | 'pan' | 'play' | 'zoom';
 
 export function moveTime(move: TimeMove, { playheadMs = recon.playheadMs, spanMs = recon.spanMs }): void {
   Object.assign(recon, { playheadMs, spanMs });
   timeMoved.emit(move);
 }
 
+/**
+ * Only for a time that the user has chosen: "Place at Playhead" offers it from then on. What is merely brought into view
+ * gets `moveTime('show', …)`.
+ */
 export const seekTo = (playheadMs: number): void => moveTime('jump', { playheadMs });
 
 export function showTab(tab: ReconTab): void {

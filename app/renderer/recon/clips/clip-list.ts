@@ -124,7 +124,7 @@ function statusOf(clip: ReconClip): readonly (HTMLElement | string)[] {
 
 function showClip(clip: ReconClip): void {
   const start = startOf(clip);
-  if (start !== null) moveTime('visit', { playheadMs: start });
+  if (start !== null) moveTime('show', { playheadMs: start });
   void openClipDrawer(clip);
   if (givenStartOf(clip) === null) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);

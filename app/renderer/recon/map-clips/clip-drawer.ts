@@ -29,7 +29,7 @@ export const qelReconMapClipDrawer = Object.freeze({
       'recon-open-map-clip'({ dataset }) {
         const clip = mapClipOf(Number(dataset.mapClipId));
         const start = clip && startOf(clip);
-        if (start) moveTime('visit', { playheadMs: start });
+        if (start) moveTime('show', { playheadMs: start });
         openMapClip(Number(dataset.mapClipId));
       },
     });
