@@ -92,7 +92,10 @@ export async function runMaintenanceJobImmediately<Type extends MaintenanceJobTy
 
 const queue = createMaintenanceQueue();
 
-/** Queues a job. A duplicate of a queued or running job shares its result. */
+/**
+ * Queues a job. A duplicate of a queued or running job shares its result. Nothing calls this: both kinds of job run
+ * through `runMaintenanceJobImmediately`.
+ */
 export function enqueueMaintenanceJob<Type extends MaintenanceJobType>(
   type: Type,
   payload: MaintenanceJobs[Type]['payload'],

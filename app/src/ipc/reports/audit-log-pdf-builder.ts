@@ -48,6 +48,7 @@ const CSS = `
 .detail { color: var(--exp-ink-muted); font-size: 7pt; }
 `;
 
+/** Only tests use this and `timeline-svg.ts`; the PDF that users export is built in `audit-timeline-pdf-builder.ts`. */
 export function buildAuditLogPdfHtml(
   logs: readonly Row[],
   title: string,

@@ -48,7 +48,10 @@ interface PrimaryRead {
   recheckIdentity(): void;
 }
 
-/** Checks an item's primary file only. A missing or unreadable file is an outcome, not an error. */
+/**
+ * Checks an item's primary file only. A missing or unreadable file is an outcome, not an error. Only tests call this;
+ * before a custody event, `custody-media-verifier.ts` checks the originals.
+ */
 export async function observeCustodyPrimary(
   row: EvidenceRow | undefined,
   hashFile: HashFile,
