@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs, { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
 import { openQelDb } from '../../db/qel-db.ts';
 import { codeOf } from '../../shared/errors.ts';
@@ -149,6 +149,31 @@ test('nothing was lost when two users start a new workspace at the same time', (
   t.mock.restoreAll();
   syncBuiltinESMExports();
   assert.deepEqual(readLostDatabaseNote(db, true), []);
+});
+
+test('the last changes of a missing database are on disk before SQLite deletes them', (t) => {
+  const { dataDir, caseDb } = newWorkspace();
+  ensureManagedDirectory(join(dataDir, 'evidence'));
+  const left = `${caseDb.dbPath}-wal`;
+  writeFileSync(left, 'the last changes');
+  const flushed = new Set<bigint>();
+  const flush = fs.fsyncSync;
+  t.mock.method(fs, 'fsyncSync', (file: number) => {
+    if (existsSync(left)) flushed.add(fs.fstatSync(file, { bigint: true }).ino);
+    flush(file);
+  });
+  syncBuiltinESMExports();
+  caseDb.ensureDb();
+  t.mock.restoreAll();
+  syncBuiltinESMExports();
+  const aside = join(dataDir, '_corrupt_db');
+  const folder = join(aside, fs.readdirSync(aside)[0] ?? '');
+  const copy = join(folder, basename(left));
+  assert.equal(fs.readFileSync(copy, 'utf8'), 'the last changes');
+  // Windows can't flush a folder.
+  const kept = process.platform === 'win32' ? [copy] : [copy, folder, aside, dataDir];
+  const lost = kept.filter((path) => !flushed.has(fs.statSync(path, { bigint: true }).ino));
+  assert.deepEqual(lost, []);
 });
 
 test('an interrupted purge is looked after when the database opens, and then every five minutes', (t) => {

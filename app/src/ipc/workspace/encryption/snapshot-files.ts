@@ -118,6 +118,12 @@ export function createSnapshot(request: SnapshotRequest): CaseDbSecuritySnapshot
   return { safetyDir, manifestSha256: hashFilePath(manifest), expectedPreState, containsPlaintext };
 }
 
+/** Copies a file of any size. The copy survives a power cut once its folder is flushed, too. */
+export function copyFlushed(from: string, to: string): void {
+  copyFileSync(from, to);
+  flushFile(to);
+}
+
 function flushFile(path: string): void {
   const file = openSync(path, 'r+');
   try {

@@ -13,7 +13,7 @@
  * restore, a reset, a change of the encryption, the quarantine of a damaged database. Earlier versions leave it behind, but
  * the journals of their database don't belong to the named one, and stay.
  */
-import { copyFileSync, existsSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import { IDENTITY_BYTES, identityOf } from '../../../db/first-page.ts';
@@ -28,6 +28,7 @@ import { readJson, removeFileSync, writeJsonAtomically } from '../../../utils/fi
 import { logFor } from '../../../utils/rolling-log.ts';
 import { getRuntimeCaseDbPassphrase } from '../encryption/runtime-passphrase.ts';
 import { readCaseDbSecurityConfig } from '../encryption/security-config.ts';
+import { copyFlushed } from '../encryption/snapshot-files.ts';
 import { maintenanceActive } from '../maintenance-lock.ts';
 import { CASE_DB, REPLACEMENT } from '../workspace-folders.ts';
 import { doAloneInWorkspace } from '../workspace-maintenance-coordinator.ts';
@@ -104,7 +105,7 @@ export function beginReplacement(dataDir: string, openDatabase: () => Database):
   const left = existsSync(dbPath) ? [] : listJournals(dataDir);
   const leftIn = left.length ? newFolderAside(dataDir) : (readReplacement(dataDir).leftIn ?? '');
   if (left.length)
-    setFilesAside({ dataDir, folder: leftIn, names: left, reason: LEFT_BY_MISSING, take: copyFileSync });
+    setFilesAside({ dataDir, folder: leftIn, names: left, reason: LEFT_BY_MISSING, take: copyFlushed });
   try {
     const db = openDatabase();
     try {

@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { isoNow } from '../../../shared/values/time.ts';
 import { flushFolder, renamePathSync, writeFileAtomically } from '../../../utils/files/index.ts';
@@ -29,8 +29,7 @@ export function setFilesAside({ dataDir, folder, names, reason, take = renamePat
       );
     }
   }
-  flushFolder(folder);
-  flushFolder(dataDir);
+  for (const changed of [folder, dirname(folder), dataDir]) flushFolder(changed);
   try {
     const lines = [`Reason: ${reason}`, `Captured: ${isoNow()}`];
     writeFileAtomically(join(folder, 'corruption.txt'), lines.join('\n'));
