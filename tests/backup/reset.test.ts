@@ -10,6 +10,7 @@ import {
   unlockCaseDatabase,
   writeCaseDbSecurityConfig,
 } from '../../app/src/ipc/workspace/encryption/case-db-security.ts';
+import { normalizeCaseNumberingSettings } from '../../app/src/shared/settings/case-numbering.ts';
 import { createPlaybackCache } from '../../app/src/utils/playback-cache.ts';
 import { ensureManagedDirectory } from '../../app/src/utils/storage/managed-directories.ts';
 import { listTree } from '../list-tree.ts';
@@ -67,6 +68,7 @@ test('a reset leaves an empty workspace that is not encrypted, the accounts and 
   for (const root of ['former/unit-3', 'db_snapshot/db_restore/2025/evidence']) {
     writeFileSync(join(ensureManagedDirectory(join(dataDir, root)), 'scan.pdf'), 'an original');
   }
+  mkdirSync(join(dataDir, 'former/unit-3/CASE-0007'));
   const { ok, removed, cleanupErrors } = await reset();
   assert.deepEqual([ok, removed, cleanupErrors], [true, [{ entity: 'database', id: 'primary' }], undefined]);
   assert.deepEqual(filesIn(dataDir), [
@@ -85,6 +87,8 @@ test('a reset leaves an empty workspace that is not encrypted, the accounts and 
   assert.equal(getRuntimeCaseDbPassphrase(), null);
   const db = caseDb.ensureDb();
   assert.deepEqual(db.listCases(), []);
+  const numbering = normalizeCaseNumberingSettings({ yearFormat: 'none' });
+  assert.equal(db.generateCaseNumber(numbering), 'CASE-0001');
   const audit = db.db.prepare("SELECT level || ' ' || actor || ': ' || message FROM logs").pluck().all();
   assert.deepEqual(audit, ['Audit ann: Database reset completed']);
 });

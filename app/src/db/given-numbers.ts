@@ -69,3 +69,27 @@ export function createLastGivenNumber(db: Database): (caseId: number, series: Se
 /** SQL for every case number that was ever given, as far as this database knows. */
 export const GIVEN_CASE_NUMBERS = `(
   SELECT case_no FROM cases UNION ALL SELECT case_no FROM given_numbers WHERE series = 'case')`;
+
+/** Whether the ids of cases have begun, be it with `beginAfter` or with a case. */
+export const haveIdsBegun = (db: Database): boolean =>
+  db.prepare("SELECT 1 FROM sqlite_sequence WHERE name = 'cases'").get() !== undefined;
+
+/** Lets a new database begin after these ids, and leave out these case numbers unless a user enters one. */
+export function beginAfter(
+  db: Database,
+  {
+    caseNumbers,
+    ...lastIds
+  }: { readonly cases: number; readonly evidence: number; readonly caseNumbers: readonly string[] },
+): void {
+  const begin = db.prepare(`
+    INSERT INTO sqlite_sequence (name, seq) SELECT :table, CAST(:last AS INTEGER)
+    WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = :table)`);
+  const keep = db.prepare(`
+    INSERT INTO given_numbers (case_no, series, last_number) SELECT value, 'case', 1 FROM json_each(?) WHERE true
+    ON CONFLICT DO NOTHING`);
+  db.transaction(() => {
+    for (const [table, last] of Object.entries(lastIds)) begin.run({ table, last });
+    keep.run(JSON.stringify(caseNumbers));
+  }).immediate();
+}

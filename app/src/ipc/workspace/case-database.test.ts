@@ -6,12 +6,14 @@ import { basename, dirname, join } from 'node:path';
 import { describe, test } from 'node:test';
 import { openQelDb } from '../../db/qel-db.ts';
 import { codeOf } from '../../shared/errors.ts';
+import { normalizeCaseNumberingSettings } from '../../shared/settings/case-numbering.ts';
 import {
   createFileJobAuthority,
   type FileJobAuthority,
   runWithFileJobAuthority,
 } from '../../utils/files/file-job-authority.ts';
 import { ensureManagedDirectory } from '../../utils/storage/managed-storage.ts';
+import type { CaseDatabase } from './case-database.ts';
 import { createCorruptDbRecovery } from './recovery/corrupt-db-recovery.ts';
 import { createCorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
 import { readLostDatabaseNote } from './recovery/restore-notes.ts';
@@ -149,6 +151,34 @@ test('nothing was lost when two users start a new workspace at the same time', (
   t.mock.restoreAll();
   syncBuiltinESMExports();
   assert.deepEqual(readLostDatabaseNote(db, true), []);
+});
+
+describe('an empty database gives no id or number again by which originals are stored', () => {
+  const rows: [of: string, prepare: (caseDb: CaseDatabase) => void, options?: object][] = [
+    ['a missing one', () => {}],
+    ['a damaged one', () => {}, { allowPendingRecovery: true }],
+    ['a missing one, after a crash', ({ dbPath }) => openQelDb({ dbPath }).db.close()],
+  ];
+  for (const [of, prepare, options] of rows) {
+    test(of, () => {
+      const { dataDir, caseDb } = newWorkspace();
+      const evidence = ensureManagedDirectory(join(dataDir, 'evidence'));
+      const makeFolders = (folder: string, ...names: string[]) =>
+        names.forEach((name) => void mkdirSync(join(folder, name), { recursive: true }));
+      makeFolders(evidence, 'CASE-0007', 'CASE-9007199254740990', '_physical/ev-41');
+      makeFolders(dataDir, 'statements/case-3', 'recon-assets/case-12', 'map-plans/case-9007199254740991');
+      writeFileSync(join(dataDir, 'map-snapshots'), 'can not be listed');
+      prepare(caseDb);
+
+      const { db, createCase, generateCaseNumber } = caseDb.ensureDb(options);
+      const numbering = normalizeCaseNumberingSettings({ yearFormat: 'none' });
+      const caseNo = generateCaseNumber(numbering);
+      const caseId = createCase({ caseNo });
+      const item = db.prepare('INSERT INTO evidence (case_id) VALUES (?)').run(caseId);
+      assert.deepEqual([caseNo, caseId, item.lastInsertRowid], ['CASE-0008', 13, 42]);
+      assert.equal(createCase({ caseNo: 'CASE-0007' }), 14, 'a user may enter an old case again');
+    });
+  }
 });
 
 test('the last changes of a missing database are on disk before SQLite deletes them', (t) => {

@@ -15,6 +15,7 @@ import { findEvidenceRoots } from '../../utils/storage/managed-directories.ts';
 import { openManagedCaseDatabase } from './encryption/case-db-security.ts';
 import { closeFailed, closeLiveCaseDbHandles, type LiveCloseResult } from './live-case-db.ts';
 import type { CorruptDbRecoveryHold } from './recovery/corrupt-db-recovery-hold.ts';
+import { beginAfterEarlierOriginals } from './recovery/earlier-originals.ts';
 import {
   beginReplacement,
   isDatabaseThere,
@@ -124,6 +125,7 @@ export function createCaseDatabase({
     if (isLost) beginReplacement(dataDir, openDatabase);
     else if (!current?.db.open && !systemLog?.db.open) setForeignJournalsAside(dataDir);
     const db = openQelDb({ dbPath, openDatabase });
+    beginAfterEarlierOriginals(dataDir, db);
     if (isLost) noteLostDatabase(db);
     tellOfReplacement(dataDir, db);
     return db;

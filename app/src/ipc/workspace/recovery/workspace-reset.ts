@@ -58,6 +58,9 @@ export class WorkspaceResetError extends QelError {
 
 const PREFIX = '.qel-reset-';
 
+/** Whether the path lies in an old workspace that a reset is about to delete. */
+export const isSetAsideByReset = (path: string): boolean => path.includes(PREFIX);
+
 /** The workspace that this process is resetting now. Only that reset may open a database before it is committed. */
 let resetting: string | undefined;
 
