@@ -5,7 +5,7 @@ import { openRecon } from './open-recon.ts';
 
 const MIDNIGHT = Date.UTC(2026, 2, 4);
 const isoAt = (seconds: number) => new Date(MIDNIGHT + seconds * 1000).toISOString();
-const LOG = `Event Time,Event Type\n${isoAt(10)},Door forced\n${isoAt(600)},Armed`;
+const LOG = `Event Time,Event Type\n${isoAt(10)},Door forced\n${isoAt(300)},Armed`;
 
 const film = (label: string) => ({
   ...{ label, filePath: `${label}.mp4`, originalName: `${label}.mp4`, importedFrom: '' },
@@ -34,27 +34,39 @@ test('a recording is placed at the time to which its user has last brought the p
     await page.waitForFunction(isPast, { polling: 'raf' }, isoAt(seconds).slice(11, 23));
     await page.keyboard.press('Space');
   }
+  const startOf = (clipId: number) => db.getReconClip(clipId)?.clipStartAt?.slice(11, 23);
   async function place(clipId: number): Promise<string | undefined> {
     await press('#recon-tab-clips');
     await press(`[data-qel-action="recon-show-clip"][data-clip-id="${clipId}"]`);
     await press('#recon-drawer [title^="Set start"]');
-    return db.getReconClip(clipId)?.clipStartAt?.slice(11, 23);
+    return startOf(clipId);
   }
 
   await press('.recon-feed-row');
   assert.equal(await place(1), '00:00:10.000');
 
-  // On from there, past the end of the hall's recording, where those without a time lie.
-  await playUntil(10.35);
-  await playUntil(10.4);
+  // On from there, but not by a look at the next recording, which the page shows where the first one ends.
+  await playUntil(10.1);
+  await playUntil(10.2);
   const entered = await playhead();
+  await press('#recon-tab-clips');
+  await press('[data-qel-action="recon-show-clip"][data-clip-id="2"]');
+  await playUntil(10.4);
+  await press('[data-qel-action="recon-fit"]');
   assert.equal(await place(2), entered);
 
-  // Neither what the page shows by itself nor a recording without a time that is played there.
-  await press('[data-qel-action="recon-show-clip"][data-clip-id="3"]');
+  // From an event, also where a recording without a time lies.
+  await press('#recon-tab-align');
+  await press('.recon-feed-row + .recon-feed-row');
   await playUntil(300.1);
-  await press('[data-qel-action="recon-fit"]');
-  assert.equal(await place(3), entered);
+  const armed = await playhead();
+  assert.equal(await place(3), armed);
+
+  // The next key is for playback, and not for the button that was clicked.
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Space');
+  await settled(page);
+  assert.equal(startOf(3), armed);
 
   // From a recording that has its time.
   await press('[data-qel-action="recon-show-clip"][data-clip-id="1"]');

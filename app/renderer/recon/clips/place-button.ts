@@ -3,29 +3,27 @@
  * - by pressing an event or the timeline, by dragging the timeline or the list of events, or by a key;
  * - by playing on from there, or from a clip that has its time.
  *
- * Playing a clip without a time brings it nowhere, nor does any move of the page itself: a clip is opened or placed,
+ * A look at an opened clip without a time doesn't count, nor does any move of the page itself: a clip is opened or placed,
  * Playback opens, "Fit", a clip is dragged past the edge.
  */
-import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
-import { icon, make } from '../../page/elements.ts';
+import type { ReconClip, ReconMapClip, ReconSource } from '../../../src/shared/recon/recon-records.ts';
+import { el, icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
-import { spanOf } from '../clip-times.ts';
+import { givenStartOf, spanOf } from '../clip-times.ts';
 import { isRecordOpen } from '../drawer.ts';
-import { isAt } from '../playback/active-clips.ts';
+import { onClockSwitched } from '../playback/clock.ts';
 import { moveTime, onReconChanged, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 
 /** Null until the user has brought the playhead anywhere. */
 let chosenMs: number | null = null;
-/** Whether the chosen time goes along when the playhead plays on. */
-let goesAlong = false;
-/** Whether the playhead has been moved since it last played. */
-let hasJumped = true;
+/** Whether the chosen time goes along with playback. Null until the playhead plays from where it stands. */
+let goesAlong: boolean | null = null;
+/** Where the playhead stood before it was moved. */
+let formerMs = 0;
 
-/** What lies on the timeline. Finding out takes longer than a frame of playback can wait. */
-let placed: readonly { readonly record: string; readonly span: ReturnType<typeof spanOf> }[] = [];
 /** How each log's times are read, by its id. */
 let clocks = new Map<number, string>();
 
@@ -35,19 +33,16 @@ const chosenText = document.createTextNode('');
 export const qelReconPlaceButton = Object.freeze({
   init(): void {
     onTimeMoved((move) => {
-      if (move === 'jump' || move === 'drag') chosenMs = recon.playheadMs;
-      if (move === 'play') playOn();
-      else if (move !== 'zoom') {
-        goesAlong = recon.playheadMs === chosenMs;
-        hasJumped = true;
-      }
+      if (move === 'play') goesAlong ??= playsFromTime();
+      else if (move !== 'zoom') goesAlong = null;
+      if (move === 'jump' || move === 'drag' || goesAlong) chosenMs = recon.playheadMs;
+      formerMs = recon.playheadMs;
       showChosen();
     });
+    onClockSwitched(() => {
+      goesAlong ||= null; // It may have come to a clip with a time.
+    });
     onReconChanged(() => {
-      placed = [
-        ...recon.clips.map((clip) => ({ record: `video ${clip.id}`, span: spanOf(clip) })),
-        ...recon.mapClips.map((clip) => ({ record: `map ${clip.id}`, span: spanOf(clip) })),
-      ];
       const before = clocks;
       clocks = new Map(
         recon.sources.filter(({ eventCount }) => eventCount).map((log) => [log.id, clockOf(log)]),
@@ -64,19 +59,21 @@ const clockOf = ({ timeOffsetSeconds, timeZone, dateOrder }: ReconSource): strin
 
 function forgetChosen(): void {
   chosenMs = null;
-  goesAlong = false;
+  goesAlong = null;
   showChosen();
 }
 
-/** Whoever has opened a clip without a time watches that, and so does whoever goes where there are only such clips. */
-function playOn(): void {
-  const seen = placed.filter(({ span }) => isAt(span, recon.playheadMs));
-  const untimed = seen.filter(({ span }) => span?.isAssumed);
-  const isUntimedOpen = untimed.some(({ record }) => isRecordOpen(record));
-  if (seen.length > untimed.length) goesAlong ||= !isUntimedOpen;
-  else if (isUntimedOpen || (hasJumped && untimed.length)) goesAlong = false;
-  hasJumped = false;
-  if (goesAlong) chosenMs = recon.playheadMs;
+/** Whether playing from where the playhead stands takes the chosen time along. */
+function playsFromTime(): boolean {
+  const isHere = (clip: ReconClip | ReconMapClip) => {
+    const { start = 0, end = 0 } = spanOf(clip) ?? {};
+    return start <= formerMs && formerMs < end; // Videos that come in together follow one another.
+  };
+  const clips = recon.clips.filter(isHere);
+  const isOwnPlace = formerMs === chosenMs;
+  const isTimed = recon.mapClips.some(isHere) || clips.some((clip) => givenStartOf(clip) !== null);
+  const isLook = clips.some((clip) => givenStartOf(clip) === null && isRecordOpen(`video ${clip.id}`));
+  return isLook ? isOwnPlace && isTimed : isOwnPlace || isTimed;
 }
 
 function showChosen(): void {
@@ -103,7 +100,12 @@ export function makePlaceButton(
     icon('crosshairs'),
     make('span', { class: 'number' }, 'Place at Playhead'),
   );
-  button.addEventListener('click', () => runOnce(button, () => place(store)));
+  button.addEventListener('click', ({ detail }) => {
+    // After a click, Space is to play, and not to press the button again.
+    if (detail) el('recon-drawer').focus({ preventScroll: true });
+    void runOnce(button, () => place(store));
+  });
+  if (!recon.isPlaying) goesAlong = null;
   return button;
 }
 
@@ -113,8 +115,9 @@ async function place(store: (startMs: number) => Promise<boolean>): Promise<void
     showStatus('Press an event or the timeline where the clip begins, or type its start.', 'warning', 5000);
     return;
   }
+  const { playheadMs } = recon;
   // The user may have moved on while the host stored it.
-  if ((await store(startMs)) && chosenMs === startMs) moveTime('show', { playheadMs: startMs });
+  if ((await store(startMs)) && recon.playheadMs === playheadMs) moveTime('show', { playheadMs: startMs });
 }
 
 /** To be called when the drawer is drawn: only one button at a time has the chosen time. */
