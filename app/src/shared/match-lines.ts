@@ -24,7 +24,7 @@ export function matchLines(
     for (const pair of pairs) matches.push(pair === undefined ? undefined : next + pair);
     next = match;
   };
-  for (const { place, match, length } of keptRuns(...anchorsOf(before, after))) {
+  for (const { place, match, length } of keptRuns(before, after)) {
     pairUpTo(place, match);
     while (next < match + length) matches.push(next++);
   }
@@ -43,10 +43,11 @@ interface Run {
 }
 
 /**
- * Returns the longest common subsequence. Of several, it is the one with most lines that are as far from the beginning or
- * the end as before. Otherwise, a "No" that now stands above a question could be kept instead of the question.
+ * Returns the longest common subsequence. Of several, it is the one with most lines that are in their place, or below the
+ * same line as before. Otherwise, a "No" that now stands above a question could be kept instead of the question.
  */
-function keptRuns(old: readonly string[], fresh: readonly string[]): readonly Run[] {
+function keptRuns(before: readonly ComparedLine[], after: readonly ComparedLine[]): readonly Run[] {
+  const [old, fresh] = anchorsOf(before, after);
   const matches = new Map<string, number>();
   for (const [match, anchor] of fresh.entries()) matches.set(anchor, match);
   const runs: Run[] = [];
@@ -58,7 +59,7 @@ function keptRuns(old: readonly string[], fresh: readonly string[]): readonly Ru
     if (isNext) run.length += 1;
     else runs.push({ place, match, length: 1, above: undefined, weight: 0 });
   }
-  /** A Fenwick tree over the places in the new text. A kept line weighs more than the places of all. */
+  /** A Fenwick tree over the places in the new text. */
   const heaviest: (Run | undefined)[] = Array.from({ length: fresh.length + 1 });
   const heavier = (one: Run | undefined, other: Run | undefined) =>
     (other?.weight ?? 0) >= (one?.weight ?? 0) ? other : one;
@@ -67,11 +68,21 @@ function keptRuns(old: readonly string[], fresh: readonly string[]): readonly Ru
     for (let node = match; node > 0; node -= node & -node) found = heavier(found, heaviest[node]);
     return found;
   };
+  const growth = fresh.length - old.length;
+  /** A kept line weighs more than the places of all. Blank and other repeated lines weigh least. */
+  const most = old.length + 1;
   for (const run of runs) {
     const { place, match, length } = run;
-    const isInPlace = place === match || old.length - place === fresh.length - match;
+    // An answer must not outweigh a question by the empty line below it, which is only found by the answer.
+    const unique = old.slice(place, place + length).filter((anchor) => !anchor.includes(' ')).length;
+    // Lines that were added above it have moved it by no more than the text has grown.
+    const isInPlace = match - place >= Math.min(0, growth) && match - place <= Math.max(0, growth);
+    const isBelowSame = before[place - 1]?.key === after[match - 1]?.key;
     run.above = heaviestAbove(match);
-    run.weight = (run.above?.weight ?? 0) + length * (old.length + 1 + Number(isInPlace));
+    run.weight =
+      (run.above?.weight ?? 0) +
+      unique * most * (2 * most + Number(isInPlace) + Number(isBelowSame)) +
+      length;
     for (let node = match + 1; node <= fresh.length; node += node & -node) {
       heaviest[node] = heavier(heaviest[node], run);
     }

@@ -57,6 +57,21 @@ test('two users’ changes of one note come together, and no text is lost', () =
       'a yes b no',
       'a no2 yes b no',
     ],
+    [
+      'I correct the answer that they change, and give the same to an earlier question',
+      'a   b no  c',
+      'a   b no2  c',
+      'a no  b yes  c',
+      'a no  b no2 yes  c',
+    ],
+    ['and add a line', 'a b no c', 'a b no2 c', 'a no b yes c x', 'a no b no2 yes c x'],
+    [
+      'the same to the next question, and add two lines',
+      'a no  b  c',
+      'a no2  b  c',
+      'a yes  b no  c x y',
+      'a no2 yes  b no  c x y',
+    ],
   ];
   const layouts: readonly ((lines: readonly string[]) => string)[] = [
     (lines) => lines.map((line) => `<p>${line}</p>`).join(''),
@@ -131,6 +146,7 @@ test('it tells whether both have changed the same line', () => {
     ['a yes', 'a perhaps', 'a no', true],
     ['a b c d', 'a2 b c d', 'd b c a', true], // Swapped, or both corrected.
     [`${LONG} b ${LONG}2`, `${LONG}3 b ${LONG}2`, `${LONG}2 b ${LONG}`, false],
+    ['a   b no  c', 'a   b perhaps  c', 'a no  b yes  c', true],
   ];
   for (const [before, theirs, mine, hasConflict] of rows) {
     const merged = reconcileTexts(inLines(before), inLines(theirs), inLines(mine));
