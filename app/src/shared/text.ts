@@ -107,12 +107,16 @@ export function shortenPart(part: string, length: number): string {
   return `${cut(part, 0, half)} ${cut(part, next, part.length)}`;
 }
 
-/** Where the path begins that stands just before this place of the text, or the place itself. */
+/** Where the path begins that stands just before this place of the text, or else the word at this place. */
 function startOfPath(text: string, place: number): number {
-  const nearStart = Math.max(place - WHOLE_LENGTH, 0);
+  const nearStart = startOfWord(text, Math.max(place - WHOLE_LENGTH, 0));
   const path = text.slice(nearStart, place).search(/\S*[\\/]/);
-  return path < 0 ? place : nearStart + path;
+  return path < 0 ? startOfWord(text, place) : nearStart + path;
 }
+
+/** Without its beginning, "24/12" would look like the path "/12". */
+const startOfWord = (text: string, place: number): number =>
+  place - (/\S*$/.exec(text.slice(Math.max(place - WHOLE_LENGTH, 0), place))?.[0].length ?? 0);
 
 /** Whether the text still says what `partsOfChange` has kept of it. */
 export const holdsPart = (text: string, part: string): boolean =>

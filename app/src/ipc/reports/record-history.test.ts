@@ -209,6 +209,30 @@ test('of a long text, the timeline keeps and tells the part that has changed, wi
   assert.equal(save(['Nobody', `${path}b.txt`]), `description changed (${omitted})`);
 });
 
+test('of a long text, the timeline tells a change wherever a date or a web address is cut, and no piece of a path', () => {
+  for (const [word, expected] of [
+    ['27/12/2026', /Ben was in/],
+    ['https://shop.example/a', /Ben was in/],
+    ['/home/ana/a.txt', /^((?!ana).)*$/],
+  ] as const) {
+    const { db, caseId, told } = openCase();
+    const id = db.addFinding(caseId, { title: 'Key' }, 'Ana');
+    for (let length = 470; length < 500; length++) {
+      const description = `Seen ${word} ${'The lamp was out. '.repeat(40).slice(0, length)}.`;
+      db.updateFinding(caseId, id, { description }, 'Ana');
+      db.updateFinding(caseId, id, { description: `${description} Ben was in.` }, 'Ana');
+      assert.match(told(), expected, `${word} ${length}`);
+    }
+  }
+  // The middle of so long a note has no room in its row.
+  for (let length = 0; length < 12; length++) {
+    const { db, caseId, told } = openCase();
+    const change = inList('vehicles')(db, caseId, { make: 'Ford', notes: 'Parked' });
+    change({ notes: `${'27/12/2026, '.repeat(500)}${'x'.repeat(length)}` });
+    assert.match(told(), /27\/12\/2026/, String(length));
+  }
+});
+
 test('of a long text that was changed at both ends at once, both changes are kept and told', () => {
   const kinds: [add: Add, field: string][] = [
     [inRows('CasePerson'), 'notes'],
