@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -82,6 +82,27 @@ test('what is transparent becomes white, not black', { skip }, async () => {
   const args = ['-v', 'error', '-i', '-', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'];
   const pixels = execFileSync(getFfmpegPath() ?? '', args, { input: Buffer.from(base64, 'base64') });
   assert.deepEqual([...new Set(pixels)], [255]);
+});
+
+test('a photo without its end is refused where only whole ones are wanted, but none that has all its pixels', {
+  skip,
+}, async () => {
+  const { folder, path, tempRoot } = addPhoto('source.png', '640x480');
+  const file = join(folder, 'a.jpg');
+  execFileSync(getFfmpegPath() ?? '', ['-v', 'error', '-i', path, file]);
+  const photo = readFileSync(file);
+  const convert = (content: Buffer, wholeOnly: boolean) => {
+    writeFileSync(file, content);
+    return createPdfImageDataUri(file, { tempRoot, wholeOnly });
+  };
+  const half = photo.subarray(0, photo.length / 2);
+  assert.equal(describeImage(await convert(half, false)), 'mjpeg,640,480');
+  await assert.rejects(convert(half, true), /could not be prepared for the PDF: \S/);
+  const withoutEndMarker = photo.subarray(0, -2);
+  const withVideo = Buffer.concat([photo, half]); // As phones append one, or a second picture.
+  for (const whole of [photo, withoutEndMarker, withVideo]) {
+    assert.equal(await convert(whole, true), await convert(photo, false));
+  }
 });
 
 test('a photo over the limit is converted again with the next profile', { skip }, async () => {

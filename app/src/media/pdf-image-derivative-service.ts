@@ -26,6 +26,8 @@ interface ImageOptions {
   /** For each run of FFmpeg. */
   readonly timeoutMs?: number;
   readonly maxDiagnosticBytes?: number;
+  /** Refuses a photo of which a part is missing. FFmpeg would fill that part with green. */
+  readonly wholeOnly?: boolean;
 }
 
 export const MAX_PDF_IMAGE_DATA_URI_BYTES = 10 * 1024 * 1024;
@@ -67,7 +69,7 @@ export async function createPdfImageDataUri(sourcePath: string, options: ImageOp
     const source = await withReadableSource(sourcePath, folder);
     for (const [index, profile] of profiles.entries()) {
       const output = join(folder, `photo-${index + 1}.jpg`);
-      await runFfmpeg(ffmpeg, buildFfmpegArgs(source, output, profile), options);
+      await runFfmpeg(ffmpeg, buildFfmpegArgs(source, output, profile, options), options);
       const dataUri = `data:image/jpeg;base64,${(await readJpeg(output)).toString('base64')}`;
       signal?.throwIfAborted();
       if (dataUri.length <= maxDataUriBytes) return dataUri;
@@ -120,7 +122,12 @@ async function withReadableSource(path: string, folder: string): Promise<string>
 const ON_WHITE_PAPER =
   'format=rgba,split[picture],lutrgb=r=255:g=255:b=255:a=255[paper];[paper][picture]overlay=format=auto';
 
-function buildFfmpegArgs(source: string, output: string, { longestEdge, quality }: ImageProfile): string[] {
+function buildFfmpegArgs(
+  source: string,
+  output: string,
+  { longestEdge, quality }: ImageProfile,
+  { wholeOnly }: ImageOptions,
+): string[] {
   // JPEG needs even sides. Without the `max`, a tracking pixel or a thin line would shrink to nothing and fail.
   const evenSide = (side: 'iw' | 'ih') =>
     `'2*max(1,trunc(min(${side},${side}*${longestEdge}/max(iw,ih))/2))'`;
@@ -128,6 +135,7 @@ function buildFfmpegArgs(source: string, output: string, { longestEdge, quality 
   const paper = /\.jpe?g$/i.test(source) ? '' : `,${ON_WHITE_PAPER}`;
   return [
     ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-y'],
+    ...(wholeOnly ? ['-err_detect:v', 'explode'] : []),
     ...['-format_whitelist', IMAGE_READERS, '-i', source],
     ...['-map_metadata', '-1', '-an', '-frames:v', '1'],
     ...['-vf', `${scale}${paper},format=yuvj420p`, '-q:v', String(quality), output],

@@ -14,7 +14,7 @@ import {
 } from './report-original-previews.ts';
 import { hashOf, type OriginalsWorkspace, openOriginalsWorkspace } from './test-originals.ts';
 
-/** The outcome of each original. The decoder fails on a file that holds "broken". */
+/** The outcome of each original. The decoder fails on a file that holds "broken", and reads one that holds "cut" in part. */
 const prepare = (
   { context, call, db }: OriginalsWorkspace,
   policy: ReportPolicy,
@@ -37,10 +37,11 @@ const prepare = (
       privateCopy,
       estimatedOutputBytes: 0,
     });
-    async function convert(path: string) {
+    async function convert(path: string, { wholeOnly }: { readonly wholeOnly?: boolean } = {}) {
       duringConversion();
       assert.ok(isInside(captures.operation.directory, path));
-      return (await readFile(path, 'utf8')) === 'broken' ? '' : 'data:image/jpeg;base64,';
+      const content = await readFile(path, 'utf8');
+      return content === 'broken' || (content === 'cut' && wholeOnly) ? '' : 'data:image/jpeg;base64,';
     }
     const { checks, previews } = await prepareReportOriginalPreviews({
       inventory,
@@ -75,6 +76,14 @@ test('each policy admits and renders its own originals', async (t) => {
       'decoder_failed',
     ],
     ['an undecodable photo', photo('broken'), 'decoder_failed', refused, refused],
+    [
+      'an image file without its end',
+      (one) => one.addFile('a.png', {}, 'cut'),
+      'decoder_failed',
+      omitted,
+      'decoder_failed',
+    ],
+    ['a photo without its end', photo('cut'), 'decoder_failed', 'shown', 'shown'],
     [
       'a changed image',
       (one) => one.addFile('a.png', { sha256_hash: hashOf('') }),

@@ -95,7 +95,11 @@ export async function prepareReportOriginalPreviews(
   if (!found.every(ADMITS[policy])) throw integrityRefusal(policy, checks());
 
   async function render(
-    { artifactId, privatePath }: { readonly artifactId: ArtifactId; readonly privatePath: string },
+    {
+      artifactId,
+      role,
+      privatePath,
+    }: Pick<ExportOriginalCheck, 'artifactId' | 'role'> & { readonly privatePath: string },
     signal: AbortSignal | undefined,
   ) {
     const assertWanted = () => {
@@ -107,6 +111,7 @@ export async function prepareReportOriginalPreviews(
       const dataUri = await convert(privatePath, {
         ...(signal && { signal }),
         tempRoot: captures.operation.directory,
+        wholeOnly: !needsPicture(policy, role),
       });
       if (!dataUri.startsWith('data:image/')) throw new Error('Image conversion returned no usable preview.');
       previews.set(artifactId, dataUri);
@@ -130,7 +135,7 @@ export async function prepareReportOriginalPreviews(
     .map(({ artifactId }) => ({ artifactId, policy: 'strict_match' as const }));
   await captures.use({ selections }, async ({ snapshots, signal }) => {
     const pictures = snapshots.flatMap(({ artifactId, privatePath, result: { role } }) =>
-      privatePath && isRendered(policy, role, privatePath) ? { artifactId, privatePath } : [],
+      privatePath && isRendered(policy, role, privatePath) ? { artifactId, role, privatePath } : [],
     );
     let done = 0;
     async function renderNext(picture: (typeof pictures)[number]): Promise<void> {
