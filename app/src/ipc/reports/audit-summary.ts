@@ -21,6 +21,9 @@ const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purp
  */
 const readFromLeft = (worded: string): string => worded.replace(/^\P{L}*[\u0590-\u08ff]/u, '\u200e$&');
 
+/** A link whose names and relationship are all Arabic or Hebrew. It reads from the right, also with "(no. 2)" in it. */
+const LINK_FROM_RIGHT = /^(?:[\P{L}\u0590-\u08ff]|\(no\. \d+\))*$/u;
+
 /**
  * What is printed about a row's metadata. Unlike the summary on screen, it is redacted. A row that can't be put into words,
  * since it is nested some thousand levels deep, has none: nobody can correct it, and its case must still be printed.
@@ -41,7 +44,7 @@ function wordMetadata(row: AuditLogEntry): string {
   if (!key)
     return readFromLeft(describeAuditChanges(meta) || describeNamedFile(meta) || describeAuditFields(meta));
   const prose = [limitSummary(wordValue(meta[key])), describeFileNames(meta)].filter(Boolean).join(' ');
-  return key === 'summary' ? readFromLeft(prose) : prose;
+  return key === 'summary' && !LINK_FROM_RIGHT.test(prose) ? readFromLeft(prose) : prose;
 }
 
 export function limitSummary(text: string): string {

@@ -102,6 +102,9 @@ test("a row's metadata is summarised in some redacted lines", () => {
     [{ summary: ' ', note: ' two \n words ', fileName: 'a' }, 'two words'],
     // What the application has worded reads from the left, whoever it begins with.
     [{ summary: 'محمد threatened Sara' }, '\u200eمحمد threatened Sara'],
+    [{ summary: 'محمد (no. 2) знает أحمد' }, '\u200eمحمد (no. 2) знает أحمد'],
+    // A link that is all Arabic or Hebrew reads from the right.
+    [{ summary: 'محمد (no. 2) هدد أحمد (no. 3)' }, 'محمد (no. 2) هدد أحمد (no. 3)'],
     [{ reason: 'محمد said so' }, 'محمد said so'],
     [{ reason: 'x'.repeat(241) }, `${'x'.repeat(237)}...`],
     [{ reason: `${'x'.repeat(236)}📷long` }, `${'x'.repeat(236)}...`],
