@@ -557,41 +557,52 @@ describe('the Incident Map', () => {
     assert.equal(await map.labelAt([60, 300]), 'Move building plan', 'The plan is still drawn.');
   });
 
-  test('an interior plan stays in sight when a pin is chosen in the list', async (t) => {
-    const { lat, lng } = MAP_DEFAULT_VIEW;
-    const [door, window] = [
-      { label: 'Door', lat, lng },
-      { label: 'Window', lat, lng: lng + 0.0012 },
-    ];
-    const map = await openIncidentMap(t, {
-      prepare(db) {
-        const centre = { centerLat: lat, centerLng: lng, edgeLat: lat, edgeLng: lng + 0.005 };
-        const placement = { ...PLACEMENT, ...centre, viewMode: 'interior', minZoom: 2, maxZoom: 19 };
-        db.publishMapPlanRevision(1, { planId: 'p', placement, source: PLAN_SOURCE, actor: 'Ada' });
-        for (const pin of [door, window]) db.addMapItem(1, pin, 'Ada');
-      },
+  const plans = [
+    ['an interior plan', 'interior'],
+    ['without map data, an overlay', 'geographic'],
+  ] as const;
+  for (const [name, viewMode] of plans) {
+    test(`${name} stays in sight when a pin is chosen in the list`, async (t) => {
+      const { lat, lng } = MAP_DEFAULT_VIEW;
+      const [door, window] = [
+        { label: 'Door', lat, lng },
+        { label: 'Window', lat, lng: lng + 0.0012 },
+      ];
+      const map = await openIncidentMap(t, {
+        prepare(db) {
+          const centre = { centerLat: lat, centerLng: lng, edgeLat: lat, edgeLng: lng + 0.005 };
+          const placement = { ...PLACEMENT, ...centre, viewMode, minZoom: 2, maxZoom: 19 };
+          db.publishMapPlanRevision(1, { planId: 'p', placement, source: PLAN_SOURCE, actor: 'Ada' });
+          for (const pin of [door, window]) db.addMapItem(1, pin, 'Ada');
+        },
+      });
+      const { page } = map;
+      const canvas = await page.$eval('#maps-items', (element) => element.getBoundingClientRect().toJSON());
+      const planWidth = (2 * 0.005 * worldWidth(0)) / 360;
+      const whole = Math.log2(Math.min(canvas.width / planWidth, canvas.height / (0.75 * planWidth)));
+      /** Finds the pin where it lies while the map shows this place at this zoom. */
+      const seen = ({ label, ...pin }: typeof door, centre: MapPoint, zoom: number) => {
+        const { x, y } = createMapFrame({ ...centre, zoom }, canvas).toScreen(pin);
+        return map.labelAt([x, y - 10]).then((found) => found === label);
+      };
+      const choose = async (row: number) => {
+        await press(page, `#maps-item-list .list-row:nth-child(${row})`);
+        await page.keyboard.press('Escape');
+      };
+      if (viewMode === 'geographic') await map.notify('maps:changed', { enabled: false, hasGateway: false });
+      await choose(1);
+      assert.ok(await seen(window, door, whole + 1), 'The plan is twice as large as it fits.');
+      await press(page, '#maps-zoom-in');
+      await choose(2);
+      assert.ok(await seen(door, window, whole + 2), 'Whoever has zoomed in stays as close.');
+      await press(page, '#maps-fit-items');
+      assert.ok(await seen(door, { lat, lng: lng + 0.0006 }, whole + 1));
+      if (viewMode === 'interior') return;
+      await map.notify('maps:changed', { enabled: false, hasGateway: true });
+      await choose(1);
+      assert.ok(!(await seen(window, door, whole + 1)), 'On a map, a pin is shown as close as ever.');
     });
-    const { page } = map;
-    const canvas = await page.$eval('#maps-items', (element) => element.getBoundingClientRect().toJSON());
-    const planWidth = (2 * 0.005 * worldWidth(0)) / 360;
-    const whole = Math.log2(Math.min(canvas.width / planWidth, canvas.height / (0.75 * planWidth)));
-    /** Finds the pin where it lies while the map shows this place at this zoom. */
-    const seen = ({ label, ...pin }: typeof door, centre: MapPoint, zoom: number) => {
-      const { x, y } = createMapFrame({ ...centre, zoom }, canvas).toScreen(pin);
-      return map.labelAt([x, y - 10]).then((found) => found === label);
-    };
-    const choose = async (row: number) => {
-      await press(page, `#maps-item-list .list-row:nth-child(${row})`);
-      await page.keyboard.press('Escape');
-    };
-    await choose(1);
-    assert.ok(await seen(window, door, whole + 1), 'The plan is twice as large as it fits.');
-    await press(page, '#maps-zoom-in');
-    await choose(2);
-    assert.ok(await seen(door, window, whole + 2), 'Whoever has zoomed in stays as close.');
-    await press(page, '#maps-fit-items');
-    assert.ok(await seen(door, { lat, lng: lng + 0.0006 }, whole + 1));
-  });
+  }
 
   test('a viewer can look at everything and change nothing', async (t) => {
     const map = await openIncidentMap(t, {

@@ -11,7 +11,7 @@ import { createMapFrame } from '../../app/src/shared/maps/map-frame.ts';
 import { newFolder, settled } from '../open-app.ts';
 import type { FakeAnswers } from '../page/fake-host.ts';
 import { openWorkspace, signedIn } from '../page/fake-workspace.ts';
-import { openPageScript } from '../page/open-page-modules.ts';
+import { openPageModules } from '../page/open-page-modules.ts';
 import { press } from '../settings/open-settings.ts';
 import { ADMIN, signIn } from '../signed-in.ts';
 
@@ -52,9 +52,8 @@ export async function openIncidentMap(
       },
     ]),
   );
-  const page = await openPageScript(
+  const { page, notify } = await openPageModules(
     t,
-    'page-modules',
     openWorkspace({
       'auth:login': () => signedIn({ role }),
       'auth:getSession': () => signedIn({ role }),
@@ -82,6 +81,7 @@ export async function openIncidentMap(
     page,
     db,
     host,
+    notify,
     openCase,
     inWindow,
     /** What the database holds. */

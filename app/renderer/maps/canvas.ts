@@ -81,18 +81,22 @@ export function fitMapItems(items: readonly MapItem[], { staysClose = false } = 
 }
 
 /**
- * Returns the closest zoom for items on an interior plan, or `zoom` if that is closer; undefined without such a plan. At
- * most, the plan becomes twice as large as it fits: farther in, its user would no longer know the room.
+ * Returns the closest zoom for items on a plan without a map around it, or `zoom` if that is closer; undefined without such
+ * a plan. At most, the plan becomes twice as large as it fits: farther in, its user would no longer know the room.
  */
 function closestZoomInside(zoom = 0): number | undefined {
   const plan = shownPlan();
-  if (plan?.viewMode !== 'interior') return undefined;
+  if (!plan || (plan.viewMode !== 'interior' && hasMapAround(plan))) return undefined;
   const { width, height } = surface;
   const fitting = fittingZoomOf(plan, { width, height, upright: uprightPlan() });
   const closest = Math.max(zoom, roundZoom(fitting + 1));
   // Shown alone, the plan is drawn at every zoom.
   return maps.planFocus ? closest : Math.min(plan.maxZoom, Math.max(plan.minZoom, closest));
 }
+
+/** Whether there is map data for the plan's place, as close as the plan is drawn. */
+const hasMapAround = ({ centerLat: lat, centerLng: lng, maxZoom: zoom }: MapPlanRevision): boolean =>
+  !selectMapDataset({ lat, lng, zoom }).unavailable;
 
 export const currentFrame = (): MapFrame => createMapFrame(currentView(), surface, uprightPlan());
 
