@@ -43,7 +43,8 @@ async function confirmRemoval(id: number, tellRefusal: TellRefusal): Promise<voi
   if (item.lockedAt) return tellRefusal(lockedBefore('removing'));
   if (item.flags.includes(LEGAL_HOLD)) return tellRefusal(HELD);
   const { originalName, storedName } = item; // Another file may have the same original name.
-  const body = `${originalName}\nStored as ${storedName}\n\nIts notes and links are removed with it.`;
+  const losses = 'Its notes and links are removed with it. The stored original is deleted, too.';
+  const body = `${originalName}\nStored as ${storedName}\n\n${losses}`;
   if (!(await confirmAsync('Remove file?', body))) return;
   if (removable() && state.bundle) await removeFile(state.bundle.case.id, item, tellRefusal);
 }
