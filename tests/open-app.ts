@@ -12,7 +12,7 @@ import { stopClock } from './page-clock.ts';
 import { PATIENCE_MS } from './wait-for.ts';
 
 export { catchUpWithHost, passTime, tick } from './page-clock.ts';
-export { settled } from './settled.ts';
+export { hear, settled } from './settled.ts';
 
 interface Options {
   /** Folders of an application that ran before; new ones if left out. */

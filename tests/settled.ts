@@ -14,6 +14,15 @@ export async function settled(page: Page): Promise<void> {
   await waitFor("the answers to the page's requests", await probe);
 }
 
+/**
+ * Lets the page look for what others have changed, as when it is shown again. Passing time doesn't do: if the page's clock
+ * jumps during a load, the load seems long, and the next look comes up to a minute later.
+ */
+export async function hear(page: Page): Promise<void> {
+  await page.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
+  await settled(page);
+}
+
 /** The bridge logs its port to the console, and the browser replays the console to each debugger that attaches. */
 async function attachProbe(page: Page): Promise<() => Promise<boolean>> {
   const session = await page.createCDPSession();

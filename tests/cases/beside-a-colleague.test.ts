@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { newFolder, passTime, settled } from '../open-app.ts';
+import { hear, newFolder, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { newestToast, press, textsOf } from '../settings/open-settings.ts';
@@ -33,13 +33,13 @@ test('one reads, selects, types and exports while a colleague works in the same 
     await press(page, '#nav-timeline');
     const newest = () => page.$eval('#tl-feed .tl-title', ({ textContent }) => textContent);
     await write('Tyre marks');
-    await passTime(page, 5000);
+    await hear(page);
     assert.match((await newest()) ?? '', /Tyre marks/);
     assert.ok(await page.$('#tl-snapshot-newer[hidden]'));
 
     await press(page, '#tl-feed summary');
     await write('Paint');
-    await passTime(page, 5000);
+    await hear(page);
     assert.match((await newest()) ?? '', /Tyre marks/);
     assert.ok(await page.$('#tl-feed details[open]'));
     assert.ok(await page.$('#tl-snapshot-newer:not([hidden])'));
@@ -53,7 +53,7 @@ test('one reads, selects, types and exports while a colleague works in the same 
       return view.scrollTop;
     });
     await write('Glass');
-    await passTime(page, 5000);
+    await hear(page);
     assert.equal(await page.$eval('#view-timeline', (view) => view.scrollTop), scrolled);
   });
 
@@ -67,7 +67,7 @@ test('one reads, selects, types and exports while a colleague works in the same 
       const before = await selected();
       assert.ok(before);
       await write(`Seen from ${view}`);
-      await passTime(page, 5000);
+      await hear(page);
       assert.equal(await selected(), before);
     }
   });
@@ -76,7 +76,7 @@ test('one reads, selects, types and exports while a colleague works in the same 
     await press(page, '#nav-dashboard');
     await page.focus('#dashboard-cases [data-case-id]');
     await write('Oil');
-    await passTime(page, 5000);
+    await hear(page);
     assert.ok(await page.$('#dashboard-cases :focus'));
 
     await press(page, '#nav-export-preview');
@@ -85,7 +85,7 @@ test('one reads, selects, types and exports while a colleague works in the same 
     await page.$eval(comment, (line) => line.scrollIntoView());
     const before = await placeOf();
     await write('Mud', 'Sand');
-    await passTime(page, 5000);
+    await hear(page);
     assert.ok(Math.abs((await placeOf()) - before) <= 1);
   });
 
@@ -120,7 +120,7 @@ test('one reads, selects, types and exports while a colleague works in the same 
     const times = (patch: object) =>
       colleague.evaluate((id, given) => qelApi.caseUpdate(id, given), burglary, patch);
     await times({ incidentStartAt: '' });
-    await passTime(page, 5000);
+    await hear(page);
     const enter = async (id: string, value: string) => {
       await page.$eval(
         `input#case-incident-start-${id}`,
@@ -134,7 +134,7 @@ test('one reads, selects, types and exports while a colleague works in the same 
     };
     await enter('date', '2020-03-04');
     await times({ incidentStartAt: '2020-02-01T09:15:00' });
-    await passTime(page, 5000);
+    await hear(page);
     const shown = () =>
       page.$$eval('#case-incident-start-date, #case-incident-start-time', (fields) =>
         fields.map((field) => (field as HTMLInputElement).value),

@@ -5,7 +5,7 @@ import type { CaseBundle } from '../../app/src/shared/cases/case-bundle.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { noteOthersChange } from '../evidence/stored-items.ts';
 import { lockableWorkstation } from '../lockable-workstation.ts';
-import { passTime, settled } from '../open-app.ts';
+import { hear, passTime } from '../open-app.ts';
 import { openSignedIn, shareApp } from '../signed-in.ts';
 import { waitFor } from '../wait-for.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
@@ -438,8 +438,8 @@ test('what one types stays in its line while a colleague changes the note around
   const show = async (intake: string) => {
     await page.evaluate((id, notes) => qelApi.notesUpdate(id, notes), accident, { intake });
     noteOthersChange(workspace, accident);
-    await passTime(page, 5000);
-    await settled(page);
+    await pause(page); // A note that an undo has changed is redrawn only once it is saved.
+    await hear(page);
   };
   /** Selects what stands between the bars, or puts the caret at the only one. */
   const select = () =>

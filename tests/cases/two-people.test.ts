@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { storeItems } from '../evidence/stored-items.ts';
-import { passTime, settled } from '../open-app.ts';
+import { hear, passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { openForTwo } from '../signed-in.ts';
 import { addSampleCases, openCase } from './sample-cases.ts';
@@ -38,7 +38,7 @@ test('two people at one case know what the other has done', async (t) => {
       const colleagueFlags = (flag: string) =>
         colleague.evaluate((...given) => qelApi.evidenceSetFlags(...given), accident, clip, { add: [flag] });
       await press('#ctab-evidence');
-      await passTime(page, 5000);
+      await hear(page);
       await page.waitForSelector(`#ev-list [data-evidence-id="${clip}"]`);
       await press(`#ev-list [title="View flags"]`);
       await colleagueFlags('Privileged');
@@ -62,7 +62,7 @@ test('two people at one case know what the other has done', async (t) => {
       const [item] = await qelApi.evidenceList(caseId);
       await qelApi.evidenceRemove(caseId, item?.id ?? 0);
     }, accident);
-    await passTime(page, 5000);
+    await hear(page);
     await page.waitForSelector('#drawer-note-status[data-outcome="removed"]');
     await page.keyboard.type(' plate');
     await passTime(page, 5000);
@@ -95,14 +95,14 @@ test('two people at one case know what the other has done', async (t) => {
     await settled(page);
     await page.click('#case-title-display');
     await rename('Blaze');
-    await passTime(page, 5000);
+    await hear(page);
     await page.keyboard.press('Enter'); // Nothing was typed.
     await page.waitForSelector('#case-title-display ::-p-text(Blaze)', { visible: true });
     await settled(page);
     await page.click('#case-title-display');
     await page.keyboard.type('Fire');
     await rename('Arson');
-    await passTime(page, 5000);
+    await hear(page);
     await page.keyboard.press('Enter');
     const toast = await page.waitForSelector('.toast.error ::-p-text(title)');
     assert.match(
@@ -120,7 +120,7 @@ test('two people at one case know what the other has done', async (t) => {
       return taskId;
     }, accident);
     await page.click('#nav-tasks');
-    await passTime(page, 5000);
+    await hear(page);
     await page.click(`#wkst-tasks [data-task-id="${task}"] .task-check`);
     await page.waitForSelector('#db-modal-confirm'); // It is overdue.
     const completedAt = '2026-01-03T09:30:00.000Z';
@@ -142,7 +142,7 @@ test('two people at one case know what the other has done', async (t) => {
     await page.click('[data-qel-action="file-naming-save"]');
     await settled(page);
     await page.click('#nav-intake');
-    await passTime(page, 5000);
+    await hear(page);
     await page.waitForSelector('#intake-preview-val ::-p-text(_BR.txt)');
   });
 
@@ -172,7 +172,7 @@ test('two people at one case know what the other has done', async (t) => {
     await colleague.evaluate((...given) => qelApi.evidenceUpdate(...given), accident, file, {
       doc_type: 'VID',
     });
-    await passTime(page, 5000);
+    await hear(page);
     await lock();
     const stored = (await page.evaluate((id) => qelApi.evidenceList(id), accident)).find(
       ({ id }) => id === file,

@@ -29,7 +29,7 @@ export function folderOfCase(workspace: string, caseId: number): string {
   return buildManagedCaseDirectory(join(workspace, 'qel-data', 'evidence'), caseNo ?? '');
 }
 
-/** Makes an open page load the case again, as after another user's change. */
+/** Makes an open page load the case again the next time it looks (`hear`), as after another user's change. */
 export function noteOthersChange(workspace: string, caseId: number): void {
   const row = { now: new Date().toISOString(), caseId };
   const sql = `INSERT INTO logs (ts, level, category, case_id, actor, message)

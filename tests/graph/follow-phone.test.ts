@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { inDatabase, noteOthersChange } from '../evidence/stored-items.ts';
-import { newFolder, passTime, settled } from '../open-app.ts';
+import { hear, newFolder, passTime, settled } from '../open-app.ts';
 import { readPdfPages } from '../reports/printed-pdf.ts';
 import { newestToast, press } from '../settings/open-settings.ts';
 import { openSignedIn } from '../signed-in.ts';
@@ -47,8 +47,7 @@ test('an investigator follows a phone into other cases, links two people, and ta
   // Another user's change comes by itself.
   await page.evaluate((id) => qelApi.casePersonAdd(id, { firstName: 'Saga' }), here);
   noteOthersChange(workspace, here);
-  await passTime(page, 5000);
-  await settled(page);
+  await hear(page);
   await findNode(page, 'Saga');
   await click('070 555 7711');
   await press(page, '[data-qel-action="graph-expand"]');

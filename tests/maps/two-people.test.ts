@@ -6,7 +6,7 @@ import type { Page } from 'puppeteer-core';
 import { PLACEMENT, pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { noteOthersChange } from '../evidence/stored-items.ts';
-import { newFolder, passTime, settled } from '../open-app.ts';
+import { hear, newFolder, passTime, settled } from '../open-app.ts';
 import { fill, newestToast, textsOf } from '../settings/open-settings.ts';
 import { openForTwo } from '../signed-in.ts';
 
@@ -63,7 +63,7 @@ test('two people draw one map, and nobody locks or deletes what they did not see
       const canvas = await page.$eval('#maps-items', (element) => element.getBoundingClientRect().toJSON());
       for (const x of [100, 200]) await page.mouse.click(canvas.left + x, canvas.top + 200);
       await add(colleague, { label: 'Van', lat: 49.283 });
-      await passTime(page, 5000);
+      await hear(page);
       await page.waitForFunction(() => document.querySelectorAll('#maps-item-list .list-row').length === 2);
       await page.click('#maps-finish-path');
       await settled(page);
@@ -114,7 +114,7 @@ test('two people draw one map, and nobody locks or deletes what they did not see
       colleague.evaluate(async () => (await qelApi.caseGetBundle(1))?.mapState.activePlan ?? null);
     await page.evaluate((plan) => qelApi.caseMapPlansImport(1, plan), PLACEMENT);
     noteOthersChange(workspace, 1);
-    await passTime(page, 5000);
+    await hear(page);
     await click(page, '#maps-plan-menu');
     await fill(page, { '#maps-plan-min-zoom-input': '5' });
     const { id = '', centerLat = 0 } = (await activePlan()) ?? {};
@@ -148,7 +148,7 @@ test('two people draw one map, and nobody locks or deletes what they did not see
     const workspaceId = await page.$eval('#maps-workspace-select', (map) => (map as HTMLSelectElement).value);
     const { id } = await add(page, { workspaceId, label: 'Lamp' });
     noteOthersChange(workspace, 1);
-    await passTime(page, 5000);
+    await hear(page);
     await click(page, '#maps-item-list .list-row');
     await page.keyboard.press('Escape');
     await page.type('#maps-note-input', 'Was off');

@@ -2,19 +2,12 @@ import assert from 'node:assert/strict';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { Page } from 'puppeteer-core';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
-import { newFolder, settled } from '../open-app.ts';
+import { hear, newFolder } from '../open-app.ts';
 import { newestToast, press } from '../settings/open-settings.ts';
 import { openForTwo } from '../signed-in.ts';
 
 declare const qelApi: QelApi;
-
-/** The page looks for changes every few seconds, and when it is shown again. */
-async function hear(page: Page): Promise<void> {
-  await page.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
-  await settled(page);
-}
 
 test('an open reconstruction hears of what a colleague does', async (t) => {
   const log = join(newFolder('logs'), 'doors.csv');
