@@ -104,7 +104,7 @@ for (const way of ['by hand', 'automatically'] as const) {
       kindOf.set(zipPath, kind);
       if (kind.includes('file manager')) writeFileSync(join(zipPath, 'Thumbs.db'), 'pictures');
     }
-    db.db.exec(`UPDATE packages SET actor = 'ben' WHERE file_path LIKE '%/home/%';
+    db.db.exec(`UPDATE packages SET actor = 'ben' WHERE file_path LIKE '%_home_%';
       UPDATE cases SET status = 'Archived', archived = 1, purge_due_at = '2020'`);
     renameSync(`${stick}`, `${stick} in a drawer`);
     pretendUnreadable(t, `${drive}`, 'UNKNOWN');
