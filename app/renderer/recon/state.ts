@@ -127,10 +127,11 @@ export function showEvents(shown: ShownEvents): void {
 }
 
 /**
- * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `drag`: under the pointer.
- * `pan`: by itself, while a clip is dragged past the edge. `play`: with the clock. `zoom`: only the span has changed.
+ * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `look`: to an opened clip without a
+ * time. `drag`: under the pointer. `pan`: by itself, while a clip is dragged past the edge. `play`: with the clock. `zoom`:
+ * only the span has changed.
  */
-export type TimeMove = 'jump' | 'show' | 'drag' | 'pan' | 'play' | 'zoom';
+export type TimeMove = 'jump' | 'show' | 'look' | 'drag' | 'pan' | 'play' | 'zoom';
 
 export function moveTime(move: TimeMove, { playheadMs = recon.playheadMs, spanMs = recon.spanMs }): void {
   Object.assign(recon, { playheadMs, spanMs });

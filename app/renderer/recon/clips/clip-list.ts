@@ -124,9 +124,10 @@ function statusOf(clip: ReconClip): readonly (HTMLElement | string)[] {
 
 function showClip(clip: ReconClip): void {
   const start = startOf(clip);
-  if (start !== null) moveTime('show', { playheadMs: start });
+  const isPlaced = givenStartOf(clip) !== null;
+  if (start !== null) moveTime(isPlaced ? 'show' : 'look', { playheadMs: start });
   void openClipDrawer(clip);
-  if (givenStartOf(clip) === null) {
+  if (!isPlaced) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }
 }

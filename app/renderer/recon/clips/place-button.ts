@@ -3,15 +3,14 @@
  * - by pressing an event or the timeline, by dragging the timeline or the list of events, or by a key;
  * - by playing on from there, or from a clip that has its time.
  *
- * A look at an opened clip without a time doesn't count, nor does any move of the page itself: a clip is opened or placed,
- * Playback opens, "Fit", a clip is dragged past the edge.
+ * The page itself chooses no time when it moves the playhead: a clip is opened or placed, Playback opens, "Fit", a clip is
+ * dragged past the edge. Nor does it count to play the clip without a time to which the page has then gone.
  */
 import type { ReconClip, ReconMapClip, ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
-import { givenStartOf, spanOf } from '../clip-times.ts';
-import { isRecordOpen } from '../drawer.ts';
+import { spanOf } from '../clip-times.ts';
 import { onClockSwitched } from '../playback/clock.ts';
 import { moveTime, onReconChanged, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
@@ -19,11 +18,10 @@ import { fmtTs } from '../time-text.ts';
 
 /** Null until the user has brought the playhead anywhere. */
 let chosenMs: number | null = null;
-/** Whether the chosen time goes along with playback. Null until the playhead plays from where it stands. */
-let goesAlong: boolean | null = null;
-/** Where the playhead stood before it was moved. */
-let formerMs = 0;
-
+/** Whether the chosen time goes along when the playhead plays on. */
+let goesAlong = false;
+/** Whether the page has last gone to a clip without a time. */
+let isLook = false;
 /** How each log's times are read, by its id. */
 let clocks = new Map<number, string>();
 
@@ -33,14 +31,16 @@ const chosenText = document.createTextNode('');
 export const qelReconPlaceButton = Object.freeze({
   init(): void {
     onTimeMoved((move) => {
-      if (move === 'play') goesAlong ??= playsFromTime();
-      else if (move !== 'zoom') goesAlong = null;
-      if (move === 'jump' || move === 'drag' || goesAlong) chosenMs = recon.playheadMs;
-      formerMs = recon.playheadMs;
+      const isChosen = move === 'jump' || move === 'drag' || (move === 'play' && goesAlong);
+      if (isChosen) chosenMs = recon.playheadMs;
+      if (move !== 'play' && move !== 'zoom') {
+        isLook = move === 'look';
+        goesAlong = isAtTime();
+      }
       showChosen();
     });
     onClockSwitched(() => {
-      goesAlong ||= null; // It may have come to a clip with a time.
+      goesAlong ||= isAtTime();
     });
     onReconChanged(() => {
       const before = clocks;
@@ -59,21 +59,18 @@ const clockOf = ({ timeOffsetSeconds, timeZone, dateOrder }: ReconSource): strin
 
 function forgetChosen(): void {
   chosenMs = null;
-  goesAlong = null;
+  goesAlong = false;
   showChosen();
 }
 
-/** Whether playing from where the playhead stands takes the chosen time along. */
-function playsFromTime(): boolean {
+/** Whether the playhead stands where its user has brought it, or at a clip that has its time. */
+function isAtTime(): boolean {
+  const { playheadMs, clips, mapClips } = recon;
   const isHere = (clip: ReconClip | ReconMapClip) => {
-    const { start = 0, end = 0 } = spanOf(clip) ?? {};
-    return start <= formerMs && formerMs < end; // Videos that come in together follow one another.
+    const { start, end, isAssumed } = spanOf(clip) ?? { start: 0, end: 0 };
+    return !isAssumed && start <= playheadMs && playheadMs < end; // Where it ends, the next one may begin.
   };
-  const clips = recon.clips.filter(isHere);
-  const isOwnPlace = formerMs === chosenMs;
-  const isTimed = recon.mapClips.some(isHere) || clips.some((clip) => givenStartOf(clip) !== null);
-  const isLook = clips.some((clip) => givenStartOf(clip) === null && isRecordOpen(`video ${clip.id}`));
-  return isLook ? isOwnPlace && isTimed : isOwnPlace || isTimed;
+  return playheadMs === chosenMs || (!isLook && [...clips, ...mapClips].some(isHere));
 }
 
 function showChosen(): void {
@@ -103,21 +100,21 @@ export function makePlaceButton(
   button.addEventListener('click', ({ detail }) => {
     // After a click, Space is to play, and not to press the button again.
     if (detail) el('recon-drawer').focus({ preventScroll: true });
-    void runOnce(button, () => place(store));
+    void runOnce(button, () => place(button, store));
   });
-  if (!recon.isPlaying) goesAlong = null;
   return button;
 }
 
-async function place(store: (startMs: number) => Promise<boolean>): Promise<void> {
+async function place(button: HTMLElement, store: (startMs: number) => Promise<boolean>): Promise<void> {
   const startMs = chosenMs;
   if (startMs === null) {
     showStatus('Press an event or the timeline where the clip begins, or type its start.', 'warning', 5000);
     return;
   }
   const { playheadMs } = recon;
-  // The user may have moved on while the host stored it.
-  if ((await store(startMs)) && recon.playheadMs === playheadMs) moveTime('show', { playheadMs: startMs });
+  if (!(await store(startMs))) return;
+  // The user may have moved on, or opened another clip, while the host stored it.
+  if (button.isConnected && recon.playheadMs === playheadMs) moveTime('show', { playheadMs: startMs });
 }
 
 /** To be called when the drawer is drawn: only one button at a time has the chosen time. */
