@@ -6,7 +6,7 @@
  * The page itself chooses no time when it moves the playhead: a clip is opened or placed, Playback opens, "Fit", a clip is
  * dragged past the edge. Nor does it count to play the clip without a time to which the page has then gone.
  */
-import type { ReconClip, ReconMapClip, ReconSource } from '../../../src/shared/recon/recon-records.ts';
+import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
@@ -35,12 +35,15 @@ export const qelReconPlaceButton = Object.freeze({
       if (isChosen) chosenMs = recon.playheadMs;
       if (move !== 'play' && move !== 'zoom') {
         isLook = move === 'look';
-        goesAlong = isAtTime();
+        // Where the page has gone during playback, only a pause chooses the time.
+        goesAlong = recon.playheadMs === chosenMs;
       }
       showChosen();
     });
     onClockSwitched(() => {
-      goesAlong ||= isAtTime();
+      goesAlong ||= !isLook && isAtTimedClip();
+      if (goesAlong) chosenMs = recon.playheadMs;
+      showChosen();
     });
     onReconChanged(() => {
       const before = clocks;
@@ -63,14 +66,12 @@ function forgetChosen(): void {
   showChosen();
 }
 
-/** Whether the playhead stands where its user has brought it, or at a clip that has its time. */
-function isAtTime(): boolean {
+function isAtTimedClip(): boolean {
   const { playheadMs, clips, mapClips } = recon;
-  const isHere = (clip: ReconClip | ReconMapClip) => {
+  return [...clips, ...mapClips].some((clip) => {
     const { start, end, isAssumed } = spanOf(clip) ?? { start: 0, end: 0 };
     return !isAssumed && start <= playheadMs && playheadMs < end; // Where it ends, the next one may begin.
-  };
-  return playheadMs === chosenMs || (!isLook && [...clips, ...mapClips].some(isHere));
+  });
 }
 
 function showChosen(): void {
