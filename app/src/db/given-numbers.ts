@@ -13,6 +13,9 @@ type Series =
   | 'map lock'
   | `revision of plan ${string}`;
 
+/** Stands for a case folder that was there before an empty database began. */
+const EARLIER_FOLDER = 'folder of an earlier database';
+
 /** Where a case's numbers stand, each as a query for the columns `case_id`, `series` and `number`. */
 const sourcesIn = (schema: string): readonly string[] => [
   `SELECT id AS case_id, 'case' AS series, 1 AS number FROM ${schema}.cases`,
@@ -54,7 +57,10 @@ export function keepGivenNumbers(
       WHERE case_no <> '' AND (:caseId IS NULL OR case_id = :caseId)
       GROUP BY case_no, series`);
   }
-  keep(`SELECT case_no, series, last_number FROM ${schema}.given_numbers WHERE :caseId IS NULL`);
+  // A restored database knows its own folders.
+  keep(`
+    SELECT case_no, series, last_number FROM ${schema}.given_numbers
+    WHERE :caseId IS NULL AND series <> '${EARLIER_FOLDER}'`);
 }
 
 /** Returns a function that finds the highest number that a case has lost in this way, or 0. */
@@ -74,22 +80,32 @@ export const GIVEN_CASE_NUMBERS = `(
 export const haveIdsBegun = (db: Database): boolean =>
   db.prepare("SELECT 1 FROM sqlite_sequence WHERE name = 'cases'").get() !== undefined;
 
+/** SQL for the case folders that hold originals of a missing or damaged database. */
+export const EARLIER_CASE_FOLDERS = `SELECT 0 AS id, case_no FROM given_numbers WHERE series = '${EARLIER_FOLDER}'`;
+
 /** Lets a new database begin after these ids, and leave out these case numbers unless a user enters one. */
 export function beginAfter(
   db: Database,
   {
     caseNumbers,
+    caseFolders,
     ...lastIds
-  }: { readonly cases: number; readonly evidence: number; readonly caseNumbers: readonly string[] },
+  }: {
+    readonly cases: number;
+    readonly evidence: number;
+    readonly caseNumbers: readonly string[];
+    readonly caseFolders: readonly string[];
+  },
 ): void {
   const begin = db.prepare(`
     INSERT INTO sqlite_sequence (name, seq) SELECT :table, CAST(:last AS INTEGER)
     WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = :table)`);
   const keep = db.prepare(`
-    INSERT INTO given_numbers (case_no, series, last_number) SELECT value, 'case', 1 FROM json_each(?) WHERE true
+    INSERT INTO given_numbers (case_no, series, last_number) SELECT value, ?, 1 FROM json_each(?) WHERE true
     ON CONFLICT DO NOTHING`);
   db.transaction(() => {
     for (const [table, last] of Object.entries(lastIds)) begin.run({ table, last });
-    keep.run(JSON.stringify(caseNumbers));
+    keep.run('case', JSON.stringify(caseNumbers));
+    keep.run(EARLIER_FOLDER, JSON.stringify(caseFolders));
   }).immediate();
 }

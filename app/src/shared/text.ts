@@ -109,9 +109,9 @@ export function shortenPart(part: string, length: number): string {
 
 /** Where the path begins that stands just before this place of the text, or else the word at this place. */
 function startOfPath(text: string, place: number): number {
-  const nearStart = startOfWord(text, Math.max(place - WHOLE_LENGTH, 0));
+  const nearStart = Math.max(place - WHOLE_LENGTH, 0);
   const path = text.slice(nearStart, place).search(/\S*[\\/]/);
-  return path < 0 ? startOfWord(text, place) : nearStart + path;
+  return startOfWord(text, path < 0 ? place : nearStart + path);
 }
 
 /** Without its beginning, "24/12" would look like the path "/12". */

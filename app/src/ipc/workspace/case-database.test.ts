@@ -165,18 +165,25 @@ describe('an empty database gives no id or number again by which originals are s
       const evidence = ensureManagedDirectory(join(dataDir, 'evidence'));
       const makeFolders = (folder: string, ...names: string[]) =>
         names.forEach((name) => void mkdirSync(join(folder, name), { recursive: true }));
-      makeFolders(evidence, 'CASE-0007', 'CASE-9007199254740990', '_physical/ev-41');
+      makeFolders(evidence, 'CASE-9007199254740990', '_physical/ev-41', '_physical/backup-20261229');
+      const former = ensureManagedDirectory(join(dataDir, 'unit-3'));
+      const photos = [evidence, former].map((root) => join(root, 'CASE-0007/_entity-photos/1.jpg'));
+      for (const photo of photos) mkdirSync(photo, { recursive: true });
       makeFolders(dataDir, 'statements/case-3', 'recon-assets/case-12', 'map-plans/case-9007199254740991');
       writeFileSync(join(dataDir, 'map-snapshots'), 'can not be listed');
       prepare(caseDb);
 
-      const { db, createCase, generateCaseNumber } = caseDb.ensureDb(options);
+      const { db, createCase, generateCaseNumber, purgeCase } = caseDb.ensureDb(options);
       const numbering = normalizeCaseNumberingSettings({ yearFormat: 'none' });
       const caseNo = generateCaseNumber(numbering);
       const caseId = createCase({ caseNo });
       const item = db.prepare('INSERT INTO evidence (case_id) VALUES (?)').run(caseId);
       assert.deepEqual([caseNo, caseId, item.lastInsertRowid], ['CASE-0008', 13, 42]);
       assert.equal(createCase({ caseNo: 'CASE-0007' }), 14, 'a user may enter an old case again');
+      fs.rmSync(join(dataDir, 'map-snapshots'));
+      db.exec("UPDATE cases SET status = 'Archived', archived = 1");
+      assert.ok(purgeCase(14, 'ann').ok);
+      assert.deepEqual(photos.filter(existsSync), photos, 'its purge leaves what it has not stored');
     });
   }
 });

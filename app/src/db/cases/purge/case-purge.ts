@@ -29,7 +29,7 @@ import {
 import { findManagedCaseIdentityCollision } from '../../../utils/storage/managed-names.ts';
 import { evidenceLabel } from '../../evidence/evidence-lookups.ts';
 import { IS_ON_LEGAL_HOLD } from '../../evidence/legal-hold.ts';
-import { keepGivenNumbers } from '../../given-numbers.ts';
+import { EARLIER_CASE_FOLDERS, keepGivenNumbers } from '../../given-numbers.ts';
 import { readJsonList } from '../../json-columns.ts';
 import type { Settings } from '../../settings/settings.ts';
 import type { CaseUnit } from '../../unit-of-work.ts';
@@ -86,6 +86,7 @@ export function createCasePurge(
   const caseNumbers = db.prepare<[], Pick<PurgedCase, 'id' | 'case_no'>>(
     'SELECT id, case_no FROM cases WHERE case_no IS NOT NULL',
   );
+  const earlierFolders = db.prepare<[], Pick<PurgedCase, 'id' | 'case_no'>>(EARLIER_CASE_FOLDERS);
   const caseToPurge = db.prepare<[id: number], PurgedCase>(
     "SELECT id, coalesce(case_no, '') AS case_no, title, vehicles_json FROM cases WHERE id = ?",
   );
@@ -151,6 +152,9 @@ export function createCasePurge(
     const formerRoots = findEvidenceRoots(dataDir).filter(
       (root) => targetPathKey(root) !== targetPathKey(evidenceRoot),
     );
+    // A missing database may come back, and this case have been entered under the number of one of its own.
+    const holdsEarlier = findManagedCaseIdentityCollision(earlierFolders.all(), case_no) !== null;
+    const ownFolder = (label: string, path: string) => (holdsEarlier ? [] : [{ label, path }]);
     return buildCasePurgeArtifactManifest(
       {
         evidenceRows: items,
@@ -159,16 +163,16 @@ export function createCasePurge(
         folders: [
           // After a restore, no record names what lies below an earlier root.
           ...formerRoots.flatMap((root) => [
-            {
-              label: 'case folder below a former evidence root',
-              path: buildManagedCaseDirectory(root, case_no),
-            },
+            ...ownFolder(
+              'case folder below a former evidence root',
+              buildManagedCaseDirectory(root, case_no),
+            ),
             ...items.map((item) => ({
               label: `evidence media directory ${item.id} below a former evidence root`,
               path: getPhysicalEvidenceDir(root, item.id),
             })),
           ]),
-          { label: 'case entity photos', path: buildCaseEntityPhotoDirectory(evidenceRoot, case_no) },
+          ...ownFolder('case entity photos', buildCaseEntityPhotoDirectory(evidenceRoot, case_no)),
           { label: 'managed Timeline Recon assets', path: buildManagedReconCaseDirectory(dataDir, id) },
           { label: 'managed Statement artifacts', path: buildManagedStatementCaseDirectory(dataDir, id) },
           {

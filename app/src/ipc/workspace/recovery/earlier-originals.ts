@@ -32,10 +32,12 @@ export function beginAfterEarlierOriginals(dataDir: string, { db }: Pick<QelDb, 
   try {
     if (haveIdsBegun(db)) return;
     const roots = findEvidenceRoots(dataDir).filter((root) => !isSetAsideByReset(root));
+    const caseFolders = roots.flatMap(namesIn).filter((name) => !/^[._]/.test(name));
     beginAfter(db, {
       cases: lastNumberIn(CASE_FOLDERS.map((folderOf) => dirname(folderOf(dataDir, 1)))),
       evidence: lastNumberIn(roots.map((root) => dirname(getPhysicalEvidenceDir(root, 1)))),
-      caseNumbers: roots.flatMap(namesIn).filter((name) => numberOf(name) > 0),
+      caseNumbers: caseFolders.filter((name) => numberOf(name) > 0),
+      caseFolders,
     });
   } catch (error) {
     log.error('An empty database may give ids again by which originals are stored.', error);
@@ -43,7 +45,10 @@ export function beginAfterEarlierOriginals(dataDir: string, { db }: Pick<QelDb, 
 }
 
 const lastNumberIn = (folders: readonly string[]): number =>
-  folders.flatMap(namesIn).reduce((last, name) => Math.max(last, numberOf(name)), 0);
+  folders
+    .flatMap(namesIn)
+    .filter((name) => /^(?:case|ev)-\d+$/.test(name))
+    .reduce((last, name) => Math.max(last, numberOf(name)), 0);
 
 /** The number at the end of a name; 0 for one so large that a stray folder would leave no numbers for new cases. */
 function numberOf(name: string): number {
