@@ -75,13 +75,15 @@ function keptRuns(before: readonly ComparedLine[], after: readonly ComparedLine[
     const { place, match, length } = run;
     // An answer must not outweigh a question by the empty line below it, which is only found by the answer.
     const unique = old.slice(place, place + length).filter((anchor) => !anchor.includes(' ')).length;
+    const shift = match - place;
+    const isInPlace = shift === 0 || shift === growth;
     // Lines that were added above it have moved it by no more than the text has grown.
-    const isInPlace = match - place >= Math.min(0, growth) && match - place <= Math.max(0, growth);
+    const isNear = shift >= Math.min(0, growth) && shift <= Math.max(0, growth);
     const isBelowSame = before[place - 1]?.key === after[match - 1]?.key;
     run.above = heaviestAbove(match);
     run.weight =
       (run.above?.weight ?? 0) +
-      unique * most * (2 * most + Number(isInPlace) + Number(isBelowSame)) +
+      unique * most * (6 * most + Number(isInPlace) + Number(isNear) + 2 * Number(isBelowSame)) +
       length;
     for (let node = match + 1; node <= fresh.length; node += node & -node) {
       heaviest[node] = heavier(heaviest[node], run);

@@ -65,6 +65,7 @@ test('two users’ changes of one note come together, and no text is lost', () =
       'a no  b no2 yes  c',
     ],
     ['and add a line', 'a b no c', 'a b no2 c', 'a no b yes c x', 'a no b no2 yes c x'],
+    ['and add lines on top', 'a b yes', 'a b no', 'x y a yes b little', 'x y a yes b no little'],
     [
       'the same to the next question, and add two lines',
       'a no  b  c',
