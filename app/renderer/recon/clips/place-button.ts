@@ -4,13 +4,14 @@
  * - by playing on from there, or from a clip that has its time.
  *
  * The page itself chooses no time when it moves the playhead: a clip is opened or placed, Playback opens, "Fit", a clip is
- * dragged past the edge. Nor does it count to play the clip without a time to which the page has then gone.
+ * dragged past the edge. Nor does a look at a clip without a time that was opened in this way.
  */
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
-import { spanOf } from '../clip-times.ts';
+import { givenStartOf, spanOf } from '../clip-times.ts';
+import { isRecordOpen } from '../drawer.ts';
 import { onClockSwitched } from '../playback/clock.ts';
 import { moveTime, onReconChanged, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
@@ -41,7 +42,7 @@ export const qelReconPlaceButton = Object.freeze({
       showChosen();
     });
     onClockSwitched(() => {
-      goesAlong ||= !isLook && isAtTimedClip();
+      goesAlong ||= isAtTimedClip();
       if (goesAlong) chosenMs = recon.playheadMs;
       showChosen();
     });
@@ -66,12 +67,16 @@ function forgetChosen(): void {
   showChosen();
 }
 
+/** Whether a clip is played that has its time, and not only beside the one that its user looks at. */
 function isAtTimedClip(): boolean {
   const { playheadMs, clips, mapClips } = recon;
-  return [...clips, ...mapClips].some((clip) => {
-    const { start, end, isAssumed } = spanOf(clip) ?? { start: 0, end: 0 };
-    return !isAssumed && start <= playheadMs && playheadMs < end; // Where it ends, the next one may begin.
+  const here = [...clips, ...mapClips].filter((clip) => {
+    const { start, end } = spanOf(clip) ?? { start: 0, end: 0 };
+    return start <= playheadMs && playheadMs < end; // Where it ends, the next one may begin.
   });
+  const isLookedAt = (clip: (typeof here)[number]) =>
+    givenStartOf(clip) === null && isRecordOpen(`video ${clip.id}`);
+  return here.some((clip) => givenStartOf(clip) !== null) && !(isLook && here.some(isLookedAt));
 }
 
 function showChosen(): void {
