@@ -125,8 +125,8 @@ function statusOf(clip: ReconClip): readonly (HTMLElement | string)[] {
 function showClip(clip: ReconClip): void {
   const start = startOf(clip);
   const isPlaced = givenStartOf(clip) !== null;
+  void openClipDrawer(clip); // First, since opening one ends the look at another.
   if (start !== null) moveTime(isPlaced ? 'show' : 'look', { playheadMs: start });
-  void openClipDrawer(clip);
   if (!isPlaced) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }

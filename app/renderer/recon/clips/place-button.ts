@@ -108,6 +108,7 @@ export function makePlaceButton(
     if (detail) el('recon-drawer').focus({ preventScroll: true });
     void runOnce(button, () => place(button, store));
   });
+  isLook = false; // A clip that is opened by its bar stays where the playhead is.
   return button;
 }
 
