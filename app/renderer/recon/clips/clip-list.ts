@@ -125,7 +125,7 @@ function statusOf(clip: ReconClip): readonly (HTMLElement | string)[] {
 function showClip(clip: ReconClip): void {
   const start = startOf(clip);
   const isPlaced = givenStartOf(clip) !== null;
-  void openClipDrawer(clip); // First, since opening one ends the look at another.
+  void openClipDrawer(clip); // Before the move, since it ends the look at another clip.
   if (start !== null) moveTime(isPlaced ? 'show' : 'look', { playheadMs: start });
   if (!isPlaced) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);

@@ -4,7 +4,7 @@
  * - by playing on from there, or from a clip that has its time.
  *
  * The page itself chooses no time when it moves the playhead: a clip is opened or placed, Playback opens, "Fit", a clip is
- * dragged past the edge. Nor does a look at a clip without a time that was opened in this way.
+ * dragged past the edge. Nor does it count to play a clip without a time that was opened in the list.
  */
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { el, icon, make } from '../../page/elements.ts';
@@ -21,7 +21,7 @@ import { fmtTs } from '../time-text.ts';
 let chosenMs: number | null = null;
 /** Whether the chosen time goes along when the playhead plays on. */
 let goesAlong = false;
-/** Whether the page has last gone to a clip without a time. */
+/** Whether the page has last gone to a clip without a time, because its user opened that in the list. */
 let isLook = false;
 /** How each log's times are read, by its id. */
 let clocks = new Map<number, string>();
@@ -108,7 +108,7 @@ export function makePlaceButton(
     if (detail) el('recon-drawer').focus({ preventScroll: true });
     void runOnce(button, () => place(button, store));
   });
-  isLook = false; // A clip that is opened by its bar stays where the playhead is.
+  isLook = false; // A clip that is opened by its bar leaves the playhead, and so its user's time, where it is.
   return button;
 }
 
