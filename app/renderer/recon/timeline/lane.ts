@@ -1,6 +1,6 @@
 import type { ReconSourceCategory } from '../../../src/shared/recon/source-categories.ts';
 import { normalizeReconSourceCategory } from '../../../src/shared/recon/source-categories.ts';
-import { lowerBoundEventIndex } from '../event-search.ts';
+import { lowerBoundEventIndex, nearestEventIndex } from '../event-search.ts';
 import { recon } from '../state.ts';
 
 /** The visible part of the timeline. */
@@ -30,6 +30,17 @@ export function findSeenEvents(times: Float64Array, { start, spanMs, width }: Ti
     for (let index = Math.max(first, end - HIDING); index < end; index++) seen.push(index);
   }
   return seen;
+}
+
+/** The time of the event whose mark is at `x`, or undefined beside the marks. In a long view, a mark is as wide as minutes. */
+export function markedTimeAt(
+  times: Float64Array,
+  { start, spanMs, width }: TimelineView,
+  x: number,
+): number | undefined {
+  const pressed = start + (x / width) * spanMs;
+  const time = times[nearestEventIndex(times, pressed)];
+  return time !== undefined && Math.abs(time - pressed) <= (MARGIN / width) * spanMs ? time : undefined;
 }
 
 export type LaneColours = Readonly<Record<ReconSourceCategory, string>>;

@@ -7,6 +7,7 @@ import { moveTime, onReconSessionLeft, recon, scrub, seekTo } from '../state.ts'
 import { currentView, timeAt } from './canvas.ts';
 import { findPlacedClip, type TimelineClip } from './clip-bars.ts';
 import { dragClip } from './clip-drag.ts';
+import { markedTimeAt } from './lane.ts';
 import { zoomTimeline } from './viewport.ts';
 
 /** A press that moves less, in pixels, is a click. */
@@ -25,7 +26,7 @@ export function listenToTimeline(): void {
     press(at, { button, target }) {
       if (button !== 0) return undefined;
       const clip = recon.tab === 'playback' ? undefined : findPlacedClip(target as Element);
-      held = clip ? pressClip(clip, at) : panTimeline(at);
+      held = clip ? pressClip(clip, at) : panTimeline(at, target === el('recon-lane'));
       return { move: (to) => held?.move?.(to), end: letGo };
     },
     wheel: zoomTimeline,
@@ -62,10 +63,13 @@ function openDrawerOf({ kind, clip }: TimelineClip): void {
 }
 
 /** During playback, the pictures wait for the release. Elsewhere, a press already brings its time to the playhead. */
-function panTimeline(start: Point): Gesture {
+function panTimeline(start: Point, isOnLane: boolean): Gesture {
   const isPlayback = recon.tab === 'playback';
   if (isPlayback) scrub('hold');
-  else seekTo(timeAt(start.x));
+  else {
+    const marked = isOnLane ? markedTimeAt(recon.shown.times, currentView(), start.x) : undefined;
+    seekTo(marked ?? timeAt(start.x));
+  }
   const { playheadMs } = recon;
   let hasMoved = false;
   return {

@@ -4,7 +4,7 @@ import type { ReconClip } from '../../../src/shared/recon/recon-records.ts';
 import { nearestEventIndex } from '../event-search.ts';
 import { findRowsInView, heightOf, scrollTopFor } from '../feed/feed-scroll.ts';
 import { findStubPlaces, getClipBarLayout, stackClips } from './clip-bars.ts';
-import { findSeenEvents } from './lane.ts';
+import { findSeenEvents, markedTimeAt } from './lane.ts';
 import { findTicks } from './ruler.ts';
 
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000];
@@ -25,6 +25,23 @@ test('of a million events the lane draws those on top, and of a few all', () => 
   assert.deepEqual([seen.length, seen[0], seen.at(-1)], [5 * 104, 395_995, 807_999]);
   // A mark whose middle is up to two pixels outside still reaches into the lane.
   assert.deepEqual(findSeenEvents(Float64Array.of(979, 981, 1500, 1500, 2019, 2021), view), [1, 2, 3, 4]);
+});
+
+test("a press on a mark means its event's time, and that of the nearest one in a crowd", () => {
+  const view = { start: 1000, spanMs: 1000, width: 100 };
+  const times = Float64Array.of(Number.NEGATIVE_INFINITY, 1203, 1207, 1500);
+  const cases = {
+    18: undefined,
+    19: 1203,
+    20: 1203,
+    21: 1207,
+    22: 1207,
+    23: undefined,
+    52: 1500,
+    53: undefined,
+  };
+  for (const [x, time] of Object.entries(cases)) assert.equal(markedTimeAt(times, view, Number(x)), time, x);
+  assert.equal(markedTimeAt(times.subarray(0, 1), view, 50), undefined);
 });
 
 test('ticks of days stand at midnight, also in the night in which the clocks change', (t) => {
