@@ -1,6 +1,6 @@
 import type { TestContext } from 'node:test';
 import type { QelDb } from '../../app/src/db/qel-db.ts';
-import { openReconWorkspace } from '../../app/src/ipc/recon/test-recon.ts';
+import { openReconWorkspace, type ReconWorkspace } from '../../app/src/ipc/recon/test-recon.ts';
 import { reconChannels } from '../../app/src/shared/channels/recon.ts';
 import { settled } from '../open-app.ts';
 import { openPageWith } from '../page/fake-host.ts';
@@ -13,14 +13,21 @@ import { ADMIN, signIn } from '../signed-in.ts';
  */
 export async function openRecon(
   t: Pick<TestContext, 'after'>,
-  { log, prepare }: { readonly log: string; readonly prepare?: (db: QelDb) => void },
+  {
+    log,
+    prepare,
+  }: {
+    readonly log: string;
+    readonly prepare?: (db: QelDb, workspace: ReconWorkspace) => unknown;
+  },
 ) {
-  const { ask, choose, db, quit } = await openReconWorkspace();
+  const workspace = await openReconWorkspace();
+  const { ask, choose, db, quit } = workspace;
   t.after(quit);
   choose('doors.csv', log);
   const { sourceId } = await ask('sourceAdd', { category: 'access' });
   await ask('parseSource', { sourceId });
-  prepare?.(db);
+  await prepare?.(db, workspace);
 
   const sent: { readonly verb: string; readonly payload: object }[] = [];
   const refusals: Record<string, string> = {};

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { settled } from '../open-app.ts';
+import { noFfmpeg } from '../lacking.ts';
+import { newFolder, settled } from '../open-app.ts';
 import { openRecon } from './open-recon.ts';
+import { makeRecording } from './recordings.ts';
 
 const MIDNIGHT = Date.UTC(2026, 2, 4);
 const isoAt = (seconds: number) => new Date(MIDNIGHT + seconds * 1000).toISOString();
@@ -84,4 +87,132 @@ test('a recording is placed at the time to which its user has last brought the p
     await page.$eval('body', ({ textContent }) => `${textContent}`),
     /Press an event or the timeline/,
   );
+});
+
+/** What somebody does before they place a new recording, which is open by then. */
+type Step =
+  | 'press the event'
+  | 'press its mark' // On the timeline, first of all: the view still shows the log from end to end.
+  | 'play' // And pause, from where the playhead stands.
+  | 'play past the end' // Of every recording there.
+  | 'close'
+  | 'correct the clock'
+  | `add ${1 | 2}`
+  | `open ${'placed' | 'new' | 'second'} ${'in the list' | 'by its bar'}`;
+
+/** The time at which it is placed: that of the event, that of the last pause, or that of the one before. */
+type Place = 'event' | 'pause' | 'pause before' | 'none';
+
+const ORDERS: readonly (readonly [Place, ...Step[]])[] = [
+  ['event', 'add 1', 'press the event', 'open new in the list'],
+  ['event', 'add 1', 'press the event', 'open new by its bar'],
+  ['event', 'add 1', 'press the event', 'open new in the list', 'play'],
+  ['event', 'press its mark', 'add 1', 'play', 'play'],
+  ['event', 'press the event', 'add 1', 'play past the end'],
+  ['event', 'press the event', 'add 1', 'close', 'open new by its bar', 'play'],
+  ['event', 'press the event', 'add 2', 'open new in the list', 'play'],
+  ['event', 'press the event', 'add 2', 'open second in the list', 'play'],
+  ['event', 'press the event', 'add 2', 'open second by its bar', 'play'],
+  ['pause', 'add 1', 'open placed in the list', 'play', 'open new in the list'],
+  ['pause', 'add 1', 'open placed in the list', 'play', 'open new by its bar'],
+  ['pause before', 'add 1', 'open placed in the list', 'play', 'open new in the list', 'play'],
+  ['pause before', 'open placed in the list', 'play', 'add 1', 'play past the end'],
+  ['pause', 'add 1', 'press the event', 'play', 'open new in the list'],
+  ['pause', 'open placed in the list', 'add 1', 'play'],
+  ['pause', 'press the event', 'open placed in the list', 'play', 'add 1', 'play'],
+  ['pause', 'open placed in the list', 'play', 'add 2', 'open new by its bar', 'play'],
+  ['pause', 'open placed in the list', 'play', 'add 2', 'open new in the list', 'play'],
+  ['event', 'open placed in the list', 'add 1', 'press the event', 'open new in the list', 'play', 'play'],
+  ['none', 'add 1', 'play'],
+  ['none', 'add 1', 'close', 'play', 'open new in the list', 'play'],
+  [
+    'none',
+    'press the event',
+    'open placed in the list',
+    'play',
+    'correct the clock',
+    'add 1',
+    'play past the end',
+  ],
+];
+
+test('a new recording is placed at the same time in any order of work', { skip: noFfmpeg }, async (t) => {
+  const film = readFileSync(makeRecording(newFolder('films'), 'plain.mp4'));
+  const placed: number[] = [];
+  const { page, db, choose } = await openRecon(t, {
+    log: LOG,
+    async prepare(given, { ask, choose }) {
+      for (const [index] of ORDERS.entries()) {
+        const { id: sessionId } = await ask('sessionCreate', { caseId: 1, payload: { title: `${index}` } });
+        choose('doors.csv', LOG);
+        const { sourceId } = await ask('sourceAdd', { sessionId, category: 'access' });
+        await ask('parseSource', { sessionId, sourceId });
+        choose('hall.mp4', film);
+        const { ids } = await ask('clipAdd', { sessionId });
+        given.updateReconClip(ids[0], { clipStartAt: isoAt(200), clipEndAt: isoAt(202) }, 'Ada');
+        placed.push(ids[0]);
+      }
+    },
+  });
+  async function press(selector: string): Promise<void> {
+    await page.click(selector);
+    await settled(page);
+  }
+  const playheadMs = () =>
+    page.$eval('#recon-playhead-time', ({ textContent }) => Date.parse(`2026-03-04T${textContent}Z`));
+  async function play(forMs: number): Promise<void> {
+    const end = (await playheadMs()) + forMs;
+    const isPast = (ms: number) =>
+      Date.parse(`2026-03-04T${document.getElementById('recon-playhead-time')?.textContent}Z`) > ms;
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await page.keyboard.press('Space');
+    await page.waitForFunction(isPast, { polling: 'raf' }, end);
+    await page.keyboard.press('Space');
+  }
+  for (const [index, [place, ...steps]] of ORDERS.entries()) {
+    await t.test(`${place}: ${steps.join(', ')}`, async () => {
+      await press('#recon-session-menu-btn');
+      await press(`[data-qel-action="recon-open-session"][data-session-id="${index + 2}"]`);
+      await press('#recon-tab-clips');
+      const clips = { placed: placed[index] ?? 0, new: 0, second: 0 };
+      const pauses: number[] = [];
+      let opened = 0;
+      for (const step of steps) {
+        const [, name, where] = /^open (\w+) (.*)/.exec(step) ?? [];
+        if (name) {
+          opened = clips[name as keyof typeof clips];
+          const bar = `#recon-clip-track > [title^="${db.getReconClip(opened)?.label}"]`;
+          await press(where === 'in the list' ? `.recon-clip-open[data-clip-id="${opened}"]` : bar);
+        } else if (step.startsWith('add')) {
+          for (const label of ['new', 'second'].slice(0, Number(step.slice(4)))) choose(`${label}.mp4`, film);
+          await press('[data-qel-action="recon-add-clip"]');
+          const added = db.listReconClips(index + 2).filter(({ clipStartAt }) => !clipStartAt);
+          [clips.new = 0, clips.second = 0] = added.map(({ id }) => id);
+          opened = clips.new;
+        } else if (step === 'close') await press('[data-qel-action="recon-drawer-close"]');
+        else if (step === 'press its mark') {
+          const lane = await (await page.$('#recon-lane'))?.boundingBox();
+          assert.ok(lane);
+          await page.mouse.click(lane.x + (0.05 / 1.1) * lane.width + 1, lane.y + 10);
+        } else if (step.startsWith('play')) {
+          await play(step === 'play' ? 200 : 2300);
+          pauses.unshift(await playheadMs());
+        } else {
+          await press('#recon-tab-align');
+          await press('.recon-feed-row');
+          if (step === 'correct the clock') await page.type('.recon-offset-input', '5\n');
+          await settled(page);
+          await press('#recon-tab-clips');
+        }
+      }
+      await press('#recon-drawer [title^="Set start"]');
+      const times = {
+        event: MIDNIGHT + 10_000,
+        pause: pauses[0],
+        'pause before': pauses[1],
+        none: Number.NaN,
+      };
+      assert.equal(Date.parse(db.getReconClip(opened)?.clipStartAt ?? ''), times[place]);
+    });
+  }
 });

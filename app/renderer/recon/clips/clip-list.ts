@@ -126,7 +126,9 @@ function showClip(clip: ReconClip): void {
   const start = startOf(clip);
   const isPlaced = givenStartOf(clip) !== null;
   void openClipDrawer(clip); // Before the move, since it ends the look at another clip.
-  if (start !== null) moveTime(isPlaced ? 'show' : 'look', { playheadMs: start });
+  // Stored in whole milliseconds. Where the playhead stands already, its user has brought it.
+  if (start !== null && start !== Math.trunc(recon.playheadMs))
+    moveTime(isPlaced ? 'show' : 'look', { playheadMs: start });
   if (!isPlaced) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }

@@ -1,52 +1,64 @@
 /**
- * "Place at Playhead" places a clip at the time to which its user has last brought the playhead:
+ * "Place at Playhead" places a clip at the time that its user has last chosen:
  * - by pressing an event or the timeline, by dragging the timeline or the list of events, or by a key;
- * - by playing on from there, or from a clip that has its time.
+ * - by a pause, after playing beside a clip that has its time, or on from a chosen time.
  *
- * The page itself chooses no time when it moves the playhead: a clip is opened or placed, Playback opens, "Fit", a clip is
- * dragged past the edge. Nor does it count to play a clip without a time that was opened in the list.
+ * Watching is no choice: while a recording without a time is open, and only such ones are played, a pause leaves the chosen
+ * time as it is. So does one beside a clip with a time, if the page went there because the recording was opened in the list.
+ * Nor does the page choose a time when it moves the playhead itself.
  */
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { el, icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
-import { givenStartOf, spanOf } from '../clip-times.ts';
+import { type ClipSpan, givenStartOf, spanOf } from '../clip-times.ts';
 import { isRecordOpen } from '../drawer.ts';
 import { onClockSwitched } from '../playback/clock.ts';
 import { moveTime, onReconChanged, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
 
-/** Null until the user has brought the playhead anywhere. */
+/** By a press, a drag, a key or the last pause. Null until there is one. */
 let chosenMs: number | null = null;
-/** Whether the chosen time goes along when the playhead plays on. */
+/** What the button offers: the chosen time, or during playback the one that a pause would choose. */
+let offeredMs: number | null = null;
+/** Whether the offered time moves on with the playhead during playback. */
 let goesAlong = false;
-/** Whether the page has last gone to a clip without a time, because its user opened that in the list. */
+/** Whether the page has last gone to a recording without a time, because its user opened that in the list. */
 let isLook = false;
+/** The clips that have their time, and the recordings that have none, with the places where they lie. */
+let timed: readonly ClipSpan[] = [];
+let untimed: readonly { readonly record: string; readonly span: ClipSpan }[] = [];
 /** How each log's times are read, by its id. */
 let clocks = new Map<number, string>();
 
-/** The chosen time, in the button of the open drawer: the clip may stand there already. */
-const chosenText = document.createTextNode('');
+/** The offered time, in the button of the open drawer: the clip may stand there already. */
+const offeredText = document.createTextNode('');
 
 export const qelReconPlaceButton = Object.freeze({
   init(): void {
     onTimeMoved((move) => {
-      const isChosen = move === 'jump' || move === 'drag' || (move === 'play' && goesAlong);
-      if (isChosen) chosenMs = recon.playheadMs;
-      if (move !== 'play' && move !== 'zoom') {
+      if (move === 'play') goesAlong &&= !isOnlyWatched();
+      else if (move !== 'zoom') {
+        chosenMs = move === 'jump' || move === 'drag' ? recon.playheadMs : offeredMs;
         isLook = move === 'look';
         // Where the page has gone during playback, only a pause chooses the time.
         goesAlong = recon.playheadMs === chosenMs;
       }
-      showChosen();
+      showOffered();
     });
     onClockSwitched(() => {
-      goesAlong ||= isAtTimedClip();
-      if (goesAlong) chosenMs = recon.playheadMs;
-      showChosen();
+      goesAlong = !isOnlyWatched() && (goesAlong || timed.some(isAtPlayhead));
+      showOffered();
+      if (!recon.isPlaying) chosenMs = offeredMs;
     });
     onReconChanged(() => {
+      const clips = [...recon.clips, ...recon.mapClips];
+      timed = clips.flatMap((clip) => (givenStartOf(clip) === null ? [] : (spanOf(clip) ?? [])));
+      untimed = recon.clips.flatMap((clip) => {
+        const span = givenStartOf(clip) === null && spanOf(clip);
+        return span ? { record: `video ${clip.id}`, span } : [];
+      });
       const before = clocks;
       clocks = new Map(
         recon.sources.filter(({ eventCount }) => eventCount).map((log) => [log.id, clockOf(log)]),
@@ -64,24 +76,22 @@ const clockOf = ({ timeOffsetSeconds, timeZone, dateOrder }: ReconSource): strin
 function forgetChosen(): void {
   chosenMs = null;
   goesAlong = false;
-  showChosen();
+  showOffered();
 }
 
-/** Whether a clip is played that has its time, and not only beside the one that its user looks at. */
-function isAtTimedClip(): boolean {
-  const { playheadMs, clips, mapClips } = recon;
-  const here = [...clips, ...mapClips].filter((clip) => {
-    const { start, end } = spanOf(clip) ?? { start: 0, end: 0 };
-    return start <= playheadMs && playheadMs < end; // Where it ends, the next one may begin.
-  });
-  const isLookedAt = (clip: (typeof here)[number]) =>
-    givenStartOf(clip) === null && isRecordOpen(`video ${clip.id}`);
-  return here.some((clip) => givenStartOf(clip) !== null) && !(isLook && here.some(isLookedAt));
-}
+const isAtPlayhead = ({ start, end }: ClipSpan): boolean =>
+  start <= recon.playheadMs && recon.playheadMs < end; // Where it ends, the next one may begin.
 
-function showChosen(): void {
-  const text = chosenMs === null ? '' : ` (${fmtTs(chosenMs)})`;
-  if (chosenText.data !== text) chosenText.data = text;
+/** Whether what is played says nothing about time: see above. */
+const isOnlyWatched = (): boolean =>
+  untimed.some(({ span }) => isAtPlayhead(span)) &&
+  untimed.some(({ record }) => isRecordOpen(record)) &&
+  (isLook || !timed.some(isAtPlayhead));
+
+function showOffered(): void {
+  offeredMs = goesAlong ? recon.playheadMs : chosenMs;
+  const text = offeredMs === null ? '' : ` (${fmtTs(offeredMs)})`;
+  if (offeredText.data !== text) offeredText.data = text;
 }
 
 /**
@@ -113,7 +123,7 @@ export function makePlaceButton(
 }
 
 async function place(button: HTMLElement, store: (startMs: number) => Promise<boolean>): Promise<void> {
-  const startMs = chosenMs;
+  const startMs = offeredMs;
   if (startMs === null) {
     showStatus('Press an event or the timeline where the clip begins, or type its start.', 'warning', 5000);
     return;
@@ -124,8 +134,8 @@ async function place(button: HTMLElement, store: (startMs: number) => Promise<bo
   if (button.isConnected && recon.playheadMs === playheadMs) moveTime('show', { playheadMs: startMs });
 }
 
-/** To be called when the drawer is drawn: only one button at a time has the chosen time. */
+/** To be called when the drawer is drawn: only one button at a time has the offered time. */
 export function drawPlaceButton(button: HTMLElement): void {
-  showChosen();
-  button.querySelector('.number')?.append(chosenText);
+  showOffered();
+  button.querySelector('.number')?.append(offeredText);
 }
