@@ -28,7 +28,11 @@ describe('the audit message of a case update', () => {
     ['a status', { status: 'Closed' }, 'Case status changed from Active to Closed'],
     ['a long text', { title: long }, `Case title changed: ${'x'.repeat(45)}…`],
     ['a time', { incidentStartAt: '2026-01-06T09:00' }, 'Case incident start updated: Jan 06, 2026, 09:00'],
-    ['a loss', { lossImpact: { damage: 5, assetCalc: 9 } }, 'Case lossImpact.damage updated: 5'],
+    [
+      'a loss',
+      { lossImpact: { damage: 5, assetCalc: 9 } },
+      'Case Loss & Impact “Damage value ($)” updated: 5',
+    ],
     [
       'a vehicle that only got its identity and another order',
       { vehicles: [{ plate: 'A 1', _qelEntityId: 'vehicle-1', make: 'Ford' }] },

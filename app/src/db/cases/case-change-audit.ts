@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type NamedList, numberParties, WHOLE_NAMES, withNumber } from '../../shared/cases/namesakes.ts';
+import { LOSS_LABELS } from '../../shared/reports/loss-impact-summary.ts';
 import { partsOfChange, shortenPart } from '../../shared/text.ts';
 import { isRecord, readRecord, readText } from '../../shared/values/read.ts';
 import { wordAuditChange, wordAuditValue } from '../../shared/workstream/audit-timeline.ts';
@@ -43,16 +44,6 @@ export const CASE_PATCH_REFERENCES = [
   ['complaint', 'complaint_ref', 'complaint ref'],
   ['other', 'other_ref', 'other ref'],
 ] as const;
-
-export const LOSSES = [
-  'laborHours',
-  'laborRate',
-  'assetLoss',
-  'damage',
-  'replacement',
-  'vendor',
-  'recovered',
-];
 
 /** What a case update is about to store. A member that is absent or null leaves its column as it is. */
 export type AuditedCasePatch = { readonly [Member in (typeof CASE_PATCH_FIELDS)[number][0]]?: unknown } & {
@@ -99,9 +90,9 @@ export function collectCasePatchChanges(row: Partial<CaseRow>, patch: AuditedCas
   }
   if (patch.lossImpact) {
     const stored = readRecord(JSON.parse(row.loss_impact_json || '{}'));
-    for (const key of LOSSES) {
+    for (const [key, name] of Object.entries(LOSS_LABELS)) {
       const [before, after] = [stored[key], patch.lossImpact[key]].map((amount) => Number(amount) || 0);
-      compare(`lossImpact.${key}`, `Loss & Impact ${key}`, before, after);
+      compare(`lossImpact.${key}`, `Loss & Impact “${name}”`, before, after);
     }
   }
   for (const [member, column, label] of CASE_PATCH_REFERENCES) {
@@ -230,22 +221,17 @@ function describeAlone(change: CaseFieldChange): string {
   if (field === 'status' || field === 'priority') return `${field} changed from ${before} to ${after}`;
   if (field === 'title') return `title changed: ${after}`;
   if (field === 'description') return 'description updated';
-  return `${prettyCaseFieldName(change)} updated: ${isList(change) ? nameChanged(change) : after}`;
+  return `${change.label} updated: ${isList(change) ? nameChanged(change) : after}`;
 }
 
 function describeAmongOthers(change: CaseFieldChange): string {
-  const { field } = change;
-  const name = prettyCaseFieldName(change);
+  const { field, label: name } = change;
   if (field === 'description' || field.endsWith('_ref')) return name;
   const [before, after] = [change.before, change.after].map((value) => shortenCaseLogValue(field, value));
   return change.before === null || change.before === ''
     ? `${name} set to ${after}`
     : `${name} from ${before} to ${after}`;
 }
-
-/** Loss figures are named by their field, everything else by its label. */
-const prettyCaseFieldName = ({ field, label }: CaseFieldChange): string =>
-  field.startsWith('lossImpact.') ? field : label;
 
 function shortenCaseLogValue(field: string, value: unknown): string {
   if (value == null) return '—';

@@ -2,6 +2,7 @@ import type { CaseBundleCase, CaseOrganisation } from '../../shared/cases/case-b
 import { applyListChange, readListChange, splitReferences } from '../../shared/cases/list-change.ts';
 import type { MergeOutcome } from '../../shared/cases/note-merge.ts';
 import { QelNoteTemplateScaffold } from '../../shared/note-templates.ts';
+import { LOSS_LABELS } from '../../shared/reports/loss-impact-summary.ts';
 import { holdsPart } from '../../shared/text.ts';
 import { assertPayloadLimits } from '../../shared/values/payload-limits.ts';
 import { isRecord, readList, readRecord, readText, sentText } from '../../shared/values/read.ts';
@@ -19,7 +20,6 @@ import {
   CASE_PATCH_FIELDS,
   CASE_PATCH_REFERENCES,
   collectCasePatchChanges,
-  LOSSES,
   withoutUnchanged,
 } from './case-change-audit.ts';
 import type { CaseLifecycle } from './case-lifecycle.ts';
@@ -304,7 +304,7 @@ const differs = (stored: Patch, columns: Readonly<Record<string, string | null>>
 
 /** A figure that was never entered is 0. */
 const asFigures = (record: Patch): Patch =>
-  Object.fromEntries(LOSSES.map((figure) => [figure, Number(record[figure]) || 0]));
+  Object.fromEntries(Object.keys(LOSS_LABELS).map((figure) => [figure, Number(record[figure]) || 0]));
 
 const photoKey = ({ photoOriginalPath }: StoredVehicle): string => targetPathKey(readText(photoOriginalPath));
 

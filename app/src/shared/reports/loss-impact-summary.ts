@@ -7,6 +7,17 @@ export interface LossLine {
   readonly display: string;
 }
 
+/** The figures that users enter, as the page names them. */
+export const LOSS_LABELS = {
+  laborHours: 'Hours worked',
+  laborRate: 'Hourly rate ($)',
+  assetLoss: 'Additional loss ($)',
+  damage: 'Damage value ($)',
+  replacement: 'Replacement cost ($)',
+  vendor: 'Cleanup / vendor ($)',
+  recovered: 'Recovered value ($)',
+};
+
 /** Amounts are in dollars. If one entered amount is not a number, the totals are NaN and `hasLoss` is false. */
 export interface LossImpactSummary {
   readonly hasLoss: boolean;
@@ -68,10 +79,10 @@ export function buildLossImpactSummary(caseData: { readonly lossImpact?: unknown
   });
   const costs = [
     line('From assets (auto)', assetCalc),
-    line('Additional loss ($)', assetLoss),
-    line('Damage value ($)', sums.damage),
-    line('Replacement cost ($)', sums.replacement),
-    line('Cleanup / vendor ($)', sums.vendor),
+    line(LOSS_LABELS.assetLoss, assetLoss),
+    line(LOSS_LABELS.damage, sums.damage),
+    line(LOSS_LABELS.replacement, sums.replacement),
+    line(LOSS_LABELS.vendor, sums.vendor),
   ];
   return {
     hasLoss: gross > 0,
@@ -88,7 +99,7 @@ export function buildLossImpactSummary(caseData: { readonly lossImpact?: unknown
       ...(hours > 0 ? [line(`Labor (${hours}h × $${rate}/h)`, laborCost)] : []),
       ...costs.filter(({ value }) => value > 0),
       line('Gross Loss', gross, 'strong'),
-      ...(recovered > 0 ? [line('Recovered value ($)', recovered, 'positive')] : []),
+      ...(recovered > 0 ? [line(LOSS_LABELS.recovered, recovered, 'positive')] : []),
       line('Net Loss', net, 'negative'),
     ],
   };
