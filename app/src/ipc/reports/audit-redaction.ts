@@ -14,12 +14,16 @@ const ABSOLUTE_PATH_INSIDE = new RegExp(
 /** Ends before a path that follows without a space. */
 const WEB_ADDRESS = /\bhttps?:\/\/(?:(?![a-z]:\\|[,;|]\/)[^\s\\'"<>])*/gi;
 
+/** Where a long text was cut within "https://" or "red / blue". */
+const SLASH_BEFORE_CUT = /(?<=\s|\bhttps?:)\/(?=…(?:\s|$))/gi;
+
 const OMITTED = '[absolute path omitted]';
 /** What people write may begin with a path, and would be false without all up to its last slash. */
 const WRITTEN = /^(?:description|notes?|title)$/;
 
 const containsAbsolutePath = (text: string): boolean =>
-  ABSOLUTE_PATH_START.test(text) || ABSOLUTE_PATH_INSIDE.test(text.replace(WEB_ADDRESS, ''));
+  ABSOLUTE_PATH_START.test(text) ||
+  ABSOLUTE_PATH_INSIDE.test(text.replace(WEB_ADDRESS, '').replace(SLASH_BEFORE_CUT, ''));
 
 /** Returns a copy in which a path is cut to its file name, and a text that mentions a path is replaced. */
 export function sanitizeAuditExportValue(value: unknown): unknown {

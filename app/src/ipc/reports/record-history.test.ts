@@ -213,6 +213,7 @@ test('of a long text, the timeline tells a change wherever a date or a web addre
   for (const [word, expected] of [
     ['27/12/2026', /Ben was in/],
     ['https://shop.example/a', /Ben was in/],
+    ['red / blue', /Ben was in/],
     ['/home/ana/a.txt', /^((?!ana).)*$/],
   ] as const) {
     const { db, caseId, told } = openCase();
@@ -222,6 +223,12 @@ test('of a long text, the timeline tells a change wherever a date or a web addre
       db.updateFinding(caseId, id, { description }, 'Ana');
       db.updateFinding(caseId, id, { description: `${description} Ben was in.` }, 'Ana');
       assert.match(told(), expected, `${word} ${length}`);
+    }
+    for (let length = 0; length < 40; length++) {
+      const description = `${'-'.repeat(length)} ${word} ${'The lamp was out. '.repeat(40)}`;
+      db.updateFinding(caseId, id, { description }, 'Ana');
+      db.updateFinding(caseId, id, { description: `Ben was in. ${description}` }, 'Ana');
+      assert.match(told(), expected, `${word} ${length} behind the change`);
     }
   }
   // The middle of so long a note has no room in its row.

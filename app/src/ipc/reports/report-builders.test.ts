@@ -55,8 +55,10 @@ test('exported metadata holds no absolute path', () => {
         'see:/home/ana',
         '["C:\\Users"]',
         '…/home/ana',
+        'http:/home/ana',
+        'http:/…/home/ana',
       ],
-      Array(6).fill(omitted),
+      Array(8).fill(omitted),
     ],
     [
       ['[{"name":"Bank","notes":"Seen\\n/home/ana","files":["/home/ana/a.txt"]}]'],
