@@ -22,7 +22,17 @@ const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purp
 const readFromLeft = (worded: string): string => worded.replace(/^\P{L}*[\u0590-\u08ff]/u, '\u200e$&');
 
 /** A link whose names and relationship are all Arabic or Hebrew. It reads from the right, also with "(no. 2)" in it. */
-const LINK_FROM_RIGHT = /^(?:[\P{L}\u0590-\u08ff]|\(no\. \d+\))*$/u;
+const LINK_FROM_RIGHT = /^(?=.*[\u0590-\u08ff])(?:[\P{L}\u0590-\u08ff]|\(no\. \d+\))*$/u;
+
+/** Behind Arabic or Hebrew, the parts of "+971 50 123 4567" would change places without a left-to-right mark. */
+const NUMBER_FROM_RIGHT =
+  /(?<=[\u0590-\u08ff\u200f]\P{L}*)[(\p{Sc}]*(?:\+|\p{Nd}+[^\p{L}\p{Nd}])\P{L}*\p{Nd}/gu;
+
+function orderLink(link: string): string {
+  // A number at either end would make the whole link read from the left.
+  const ordered = LINK_FROM_RIGHT.test(link) ? `\u200f${link}\u200f` : readFromLeft(link);
+  return ordered.replace(NUMBER_FROM_RIGHT, '\u200e$&');
+}
 
 /**
  * What is printed about a row's metadata. Unlike the summary on screen, it is redacted. A row that can't be put into words,
@@ -44,7 +54,8 @@ function wordMetadata(row: AuditLogEntry): string {
   if (!key)
     return readFromLeft(describeAuditChanges(meta) || describeNamedFile(meta) || describeAuditFields(meta));
   const prose = [limitSummary(wordValue(meta[key])), describeFileNames(meta)].filter(Boolean).join(' ');
-  return key === 'summary' && !LINK_FROM_RIGHT.test(prose) ? readFromLeft(prose) : prose;
+  if (key !== 'summary') return prose;
+  return meta.linkId ? orderLink(prose) : readFromLeft(prose);
 }
 
 export function limitSummary(text: string): string {

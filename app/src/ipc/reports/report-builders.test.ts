@@ -105,8 +105,14 @@ test("a row's metadata is summarised in some redacted lines", () => {
     // What the application has worded reads from the left, whoever it begins with.
     [{ summary: 'محمد threatened Sara' }, '\u200eمحمد threatened Sara'],
     [{ summary: 'محمد (no. 2) знает أحمد' }, '\u200eمحمد (no. 2) знает أحمد'],
-    // A link that is all Arabic or Hebrew reads from the right.
-    [{ summary: 'محمد (no. 2) هدد أحمد (no. 3)' }, 'محمد (no. 2) هدد أحمد (no. 3)'],
+    // A link that is all Arabic or Hebrew reads from the right, but the numbers in it from the left.
+    [{ linkId: 'a', summary: 'محمد (no. 2) هدد أحمد (no. 3)' }, '\u200fمحمد (no. 2) هدد أحمد (no. 3)\u200f'],
+    [
+      { linkId: 'a', summary: '(050) 12-34 هدد +971.50.123' },
+      '\u200f\u200e(050) 12-34 هدد \u200e+971.50.123\u200f',
+    ],
+    [{ linkId: 'a', summary: 'Sara هدد +971 50 123' }, 'Sara هدد \u200e+971 50 123'],
+    [{ linkId: 'a', summary: '050 123 → 050 456' }, '050 123 → 050 456'],
     [{ reason: 'محمد said so' }, 'محمد said so'],
     [{ reason: 'x'.repeat(241) }, `${'x'.repeat(237)}...`],
     [{ reason: `${'x'.repeat(236)}📷long` }, `${'x'.repeat(236)}...`],
