@@ -7,7 +7,7 @@ const WORD_END = String.raw`[\p{L}\p{M}\p{N}_.!?%‰°′″+#®™\p{Pd}\p{Pe}\
 const QUOTE = String.raw`["'\u0060´\p{Pi}\p{Pf}‚„]`;
 /** A drive or URL scheme, a network share, or a rooted path. */
 const ABSOLUTE_PATH_INSIDE = new RegExp(
-  String.raw`[a-z]:[\\/]|\\\\[^\\/\s]+[\\/]|(?<!${WORD_END}|${WORD_END}${QUOTE})\/[^/\s'"<>()[\]{}]`,
+  String.raw`[a-z]:[\\/]|\\\\[^\\/\s]+[\\/…]|(?<!${WORD_END}|${WORD_END}${QUOTE})\/[^/\s'"<>()[\]{}]`,
   'iu',
 );
 

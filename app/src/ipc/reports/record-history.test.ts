@@ -215,6 +215,7 @@ test('of a long text, the timeline tells a change wherever a date or a web addre
     ['https://shop.example/a', /Ben was in/],
     ['red / blue', /Ben was in/],
     ['/home/ana/a.txt', /^((?!ana).)*$/],
+    ['\\\\ana-pc\\a.txt', /^((?!ana).)*$/],
   ] as const) {
     const { db, caseId, told } = openCase();
     const id = db.addFinding(caseId, { title: 'Key' }, 'Ana');
