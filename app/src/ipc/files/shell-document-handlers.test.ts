@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { revealPath } from '../../shell/desktop.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { registerShellDocumentHandlers } from './shell-document-handlers.ts';
 
@@ -14,7 +15,7 @@ function openHost(handOver: (path: string) => unknown) {
     shell: { openPath: handOver, revealPath: handOver },
     dataDir,
     settings: { getConfiguredEvidenceRoot: () => join(dataDir, 'evidence') },
-    caseDb: { ensureDb: () => ({ isPackagePath: () => false }) },
+    caseDb: { ensureDb: () => ({ isPackagePath: () => false, isEvidencePathRecorded: () => false }) },
   } as unknown as IpcHandlerContext);
   return {
     dataDir,
@@ -32,6 +33,13 @@ test('the file manager is shown only what the workspace manages', async () => {
   assert.match((await reveal(`${exportsFolder}/..`))?.error ?? '', /^Reveal is only available/);
   assert.deepEqual(await reveal(` ${exportsFolder} `), { ok: true });
   assert.deepEqual(shown, [exportsFolder]);
+});
+
+test('a missing file is named as such, but nobody learns whether a file elsewhere exists', async () => {
+  const { dataDir, reveal } = openHost(revealPath);
+  const missing = await reveal(join(dataDir, 'evidence', 'C-1', 'a.jpg'));
+  assert.deepEqual(missing, { ok: false, error: 'The file no longer exists at its place.' });
+  assert.deepEqual(await reveal(join(dataDir, 'none')), await reveal(dataDir));
 });
 
 test('the build holds the legal documents and the help text, and no other file can be opened', async () => {

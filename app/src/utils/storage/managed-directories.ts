@@ -1,9 +1,10 @@
 import { lstatSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { QelError } from '../../shared/errors.ts';
 import { isoNow } from '../../shared/values/time.ts';
 import { captureArtifactPathIdentity } from '../files/artifact-path-identity.ts';
 import { removeDirIfExists } from '../files/folders.ts';
+import { isInside } from '../files/paths.ts';
 import { removeFileSync } from '../files/rename-remove.ts';
 import { getSharedDataDir } from '../workspace/shared-data-path.ts';
 import { isInManagedDataFolder } from './managed-layout.ts';
@@ -38,6 +39,18 @@ export const findManagedFolders = (folder: string, isSkipped: (path: string) => 
 export function findEvidenceRoots(dataDir: string): string[] {
   const roots = findManagedFolders(dataDir, (path) => isInManagedDataFolder(dataDir, path));
   return roots.flatMap((root) => [root, ...foldersIn(root).filter(hasManagedMarker)]); // One may lie in another.
+}
+
+/**
+ * Whether the path is or was an evidence root, or lies in one. Looks only at the folders above it, since a root may hold
+ * thousands of cases.
+ */
+export function isInEvidenceRoot(dataDir: string, path: string): boolean {
+  const isMarked = (folder: string): boolean =>
+    isInside(dataDir, folder) && (hasManagedMarker(folder) || isMarked(dirname(folder)));
+  return (
+    !isInManagedDataFolder(dataDir, path) && validateManagedEvidenceRoot(path, dataDir).ok && isMarked(path)
+  );
 }
 
 /** Makes the folder if it is missing, and marks it. Refuses one that a link leads to. */
