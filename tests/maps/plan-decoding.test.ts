@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { assertImageDecodes, makeImageThumbnail } from '../../app/src/ipc/maps/decode-image.ts';
+import {
+  assertImageDecodes,
+  assertLogoDraws,
+  makeImageThumbnail,
+} from '../../app/src/ipc/maps/decode-image.ts';
 import { inspectPlanImage } from '../../app/src/ipc/maps/plan-image.ts';
 import { pngOf } from '../../app/src/ipc/maps/test-map-workspace.ts';
 import { createPrintBrowser } from '../../app/src/shell/print/print-browser.ts';
@@ -21,5 +25,29 @@ test('a plan is one that the browser can draw', async (t) => {
       assertImageDecodes(browser, bytes),
       /^Error: Building-plan image could not be decoded\.$/,
     );
+  }
+});
+
+test('a logo is one that the browser draws whole', async (t) => {
+  const browser = createPrintBrowser(join(newFolder('decode'), 'profile'));
+  t.after(() => browser.close());
+  const png = pngOf(220, 88);
+  const namespace = 'http://www.w3.org/2000/svg';
+  const cases: readonly (readonly [content: Buffer | string, isDrawn: boolean])[] = [
+    [png, true],
+    [Buffer.concat([png, Buffer.from('more')]), true],
+    [png.subarray(0, -12), false], // Without the end mark.
+    [png.subarray(0, 33), false],
+    [`<svg xmlns = '${namespace}'><g/></svg>`, true],
+    [`<s:svg xmlns:s="${namespace}"/>`, true],
+    [`<!DOCTYPE svg [<!ENTITY ns "${namespace}">]><svg xmlns="&ns;"/>`, true],
+    ['<svg width="220" height="88"/>', false],
+    [`<svg xmlns="${namespace}"><g></svg>`, false],
+  ];
+  for (const [content, isDrawn] of cases) {
+    const mimeType = typeof content === 'string' ? 'image/svg+xml' : 'image/png';
+    const drawn = assertLogoDraws(browser, { bytes: Buffer.from(content), mimeType });
+    if (isDrawn) await drawn;
+    else await assert.rejects(drawn, /^Error: (SVG|PNG) logo cannot be drawn: /, String(content));
   }
 });

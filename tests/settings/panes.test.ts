@@ -82,6 +82,11 @@ test('an administrator', async (t) => {
       await upload('');
       await upload('<script/>');
       assert.equal(await textOf('#branding-status'), 'SVG logo contains unsupported embedded content.');
+      await upload('<g>');
+      assert.match(
+        await textOf('#branding-status'),
+        /^SVG logo cannot be drawn: it must be well-formed XML /,
+      );
       assert.match(await textOf('#branding-meta'), /^Current source: Custom logo .* 440 x 176$/);
       assert.deepEqual(await findFlaws(page), []);
       const unpicked = await page.evaluate((filePath) => qelApi.brandingUpload({ filePath }), logo);

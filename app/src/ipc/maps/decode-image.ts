@@ -1,4 +1,5 @@
 import type { Shell } from '../../shell/shell.ts';
+import type { ChosenLogo } from '../../utils/branding/branding-store.ts';
 import { withTimeout } from '../../utils/flow.ts';
 
 type Browser = Pick<Shell, 'openPicturePage'>;
@@ -7,11 +8,21 @@ type Browser = Pick<Shell, 'openPicturePage'>;
 const PART_BYTES = 256 * 1024;
 const LIMIT_MS = 60_000;
 
+const AS_BITMAP = 'createImageBitmap(new Blob(parts))';
+/** Only an image element reads an SVG. It would also take a PNG that is cut off. */
+const AS_SVG = `Object.assign(new Image(), {
+  src: URL.createObjectURL(new Blob(parts, { type: 'image/svg+xml' })),
+}).decode()`;
+
 /** Decodes the image in the browser, and returns what the code returns, which finds the bitmap as `image`. */
 async function decodeImage(
   { openPicturePage }: Browser,
   bytes: Buffer,
-  { code = '', refusal }: { readonly code?: string; readonly refusal: string },
+  {
+    decoding = AS_BITMAP,
+    code = '',
+    refusal,
+  }: { readonly decoding?: string; readonly code?: string; readonly refusal: string },
 ): Promise<unknown> {
   const page = await openPicturePage({
     width: 1,
@@ -24,7 +35,7 @@ async function decodeImage(
   const work = `(async () => {
     const parts = [];
     for (let start = 0; start < ${bytes.length}; start += ${PART_BYTES}) parts.push(await (await fetch(start)).blob());
-    const image = await createImageBitmap(new Blob(parts));
+    const image = await ${decoding};
     ${code}
   })()`;
   try {
@@ -39,6 +50,20 @@ async function decodeImage(
 /** Throws unless the browser that will draw the image can decode it. */
 export async function assertImageDecodes(browser: Browser, bytes: Buffer): Promise<void> {
   await decodeImage(browser, bytes, { refusal: 'Building-plan image could not be decoded.' });
+}
+
+/** Throws unless the browser can draw the whole logo. */
+export async function assertLogoDraws(
+  browser: Browser,
+  { bytes, mimeType }: Pick<ChosenLogo, 'bytes' | 'mimeType'>,
+): Promise<void> {
+  const svg = {
+    decoding: AS_SVG,
+    refusal:
+      'SVG logo cannot be drawn: it must be well-formed XML that names its namespace, xmlns="http://www.w3.org/2000/svg".',
+  };
+  const png = { refusal: 'PNG logo cannot be drawn: the file is cut off or damaged.' };
+  await decodeImage(browser, bytes, mimeType === 'image/svg+xml' ? svg : png);
 }
 
 /** Returns the image as a PNG data URL, no wider than this many pixels. */

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { getBrandingDir, saveBrandingLogo } from '../../utils/branding/branding-store.ts';
+import { getBrandingDir, readChosenLogo, saveBrandingLogo } from '../../utils/branding/branding-store.ts';
 import { vouchNotNamedByPage } from '../../utils/files/index.ts';
 import {
   buildExportChipRowHtml,
@@ -55,7 +55,7 @@ test('a custom logo is printed only while its file is unchanged', () => {
   assert.deepEqual(resolved(), ['default', 'metadata_missing', true]);
   const logo = vouchNotNamedByPage(join(dataDir, 'logo.svg'));
   writeFileSync(logo, '<svg width="220" height="88"></svg>');
-  saveBrandingLogo(logo, { dataDir });
+  saveBrandingLogo(readChosenLogo(logo), { dataDir });
   assert.deepEqual(resolved(), ['custom', null, false]);
   const stored = readdirSync(getBrandingDir({ dataDir })).find((name) => name.endsWith('.svg')) ?? '';
   writeFileSync(join(getBrandingDir({ dataDir }), stored), '<svg height="88" width="220"></svg>');

@@ -7,12 +7,14 @@ import { readText } from '../../shared/values/read.ts';
 import {
   getBrandingDiagnostics,
   getBrandingDir,
+  readChosenLogo,
   removeBrandingLogo,
   saveBrandingLogo,
 } from '../../utils/branding/branding-store.ts';
 import type { Call } from '../access/call.ts';
 import { consumeTrustedFileSelection } from '../files/trusted-file-selection.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
+import { assertLogoDraws } from '../maps/decode-image.ts';
 import { resolvePdfBrandingLogo } from '../reports/export-logo.ts';
 import { writeSettingsAudit } from './settings-audit.ts';
 
@@ -21,15 +23,16 @@ export function registerBrandingHandlers({
   attach,
   caseDb,
   dataDir,
-}: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir'>): void {
+  shell,
+}: Pick<IpcHandlerContext, 'attach' | 'caseDb' | 'dataDir' | 'shell'>): void {
   const options = { dataDir };
 
   attach(settingsChannels, {
     'branding:get': getBrandingState,
 
-    'branding:upload': ({ filePath }, call) => {
+    'branding:upload': async ({ filePath }, call) => {
       try {
-        return { ...upload(readText(filePath), call), uploaded: true };
+        return { ...(await upload(readText(filePath), call)), uploaded: true };
       } catch (error) {
         return { ...refusalOf(error, 'Could not update PDF report logo.'), uploaded: false };
       }
@@ -51,10 +54,13 @@ export function registerBrandingHandlers({
     return { ok: true, ...logo, logoDataUri: dataUri, diagnostics: getBrandingDiagnostics(options) };
   }
 
-  function upload(filePath: string, call: Call): BrandingState {
+  async function upload(filePath: string, call: Call): Promise<BrandingState> {
     const trusted = consumeTrustedFileSelection([filePath], 'branding_logo');
     if (!trusted.ok) throw new Error('Choose the logo through the QEL file picker before uploading.');
-    const { mimeType, storedFilename } = saveBrandingLogo(trusted.filePaths[0], options);
+    const logo = readChosenLogo(trusted.filePaths[0]);
+    await assertLogoDraws(shell, logo);
+    call.assertCurrent(); // The session may have ended meanwhile.
+    const { mimeType, storedFilename } = saveBrandingLogo(logo, options);
     const state = getBrandingState();
     if (!state.custom) throw new Error(state.reason ?? 'The selected logo was saved but is not active.');
     const { size } = statSync(join(getBrandingDir(options), storedFilename));

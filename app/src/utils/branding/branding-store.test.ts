@@ -15,6 +15,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { vouchNotNamedByPage } from '../files/picked-path.ts';
 import {
   getBrandingDir,
+  readChosenLogo,
   removeBrandingLogo,
   resolveStoredBrandingLogo,
   saveBrandingLogo,
@@ -71,7 +72,7 @@ function storeWithLogo() {
   const folder = getBrandingDir(options);
   const source = vouchNotNamedByPage(join(options.dataDir, 'logo.png'));
   writeFileSync(source, png(220, 88));
-  const metadata = saveBrandingLogo(source, options);
+  const metadata = saveBrandingLogo(readChosenLogo(source), options);
   const record = join(folder, 'pdf-logo.json');
   const editRecord = (change: object) => writeFileSync(record, JSON.stringify({ ...metadata, ...change }));
   return {
@@ -88,13 +89,13 @@ function storeWithLogo() {
 test('a refused upload keeps the stored logo, and an accepted one replaces its file', () => {
   const { options, folder, source, metadata } = storeWithLogo();
   truncateSync(source, 3 * 1024 ** 3);
-  assert.throws(() => saveBrandingLogo(source, options), /512 KB/);
+  assert.throws(() => saveBrandingLogo(readChosenLogo(source), options), /512 KB/);
   const dataUri = `data:image/png;base64,${png(220, 88).toString('base64')}`;
   assert.deepEqual(resolveStoredBrandingLogo(options), { ok: true, reason: null, metadata, dataUri });
 
   writeFileSync(source, png(440, 176));
-  saveBrandingLogo(source, options);
-  const { storedFilename } = saveBrandingLogo(source, options);
+  saveBrandingLogo(readChosenLogo(source), options);
+  const { storedFilename } = saveBrandingLogo(readChosenLogo(source), options);
   assert.deepEqual(readdirSync(folder).sort(), [storedFilename, 'pdf-logo.json']);
   removeBrandingLogo(options);
   assert.deepEqual(readdirSync(folder), []);

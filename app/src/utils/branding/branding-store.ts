@@ -14,13 +14,17 @@ import type { PickedPath } from '../files/picked-path.ts';
 import { removeFileSync } from '../files/rename-remove.ts';
 import { logFor } from '../rolling-log.ts';
 import { getSharedDataDir } from '../workspace/shared-data-path.ts';
-import { assertDimensions, inspectLogo, MAX_LOGO_BYTES } from './inspect-logo.ts';
+import { assertDimensions, type InspectedLogo, inspectLogo, MAX_LOGO_BYTES } from './inspect-logo.ts';
 
 const METADATA_FILE = 'pdf-logo.json';
 
 export interface BrandingOptions {
   /** Defaults to the shared data folder. */
   readonly dataDir?: string;
+}
+
+export interface ChosenLogo extends InspectedLogo {
+  readonly bytes: Buffer;
 }
 
 export type StoredBrandingLogo =
@@ -38,17 +42,21 @@ export const getBrandingDir = ({ dataDir }: BrandingOptions = {}): string =>
 const pathOf = (name: string, options?: BrandingOptions): string => join(getBrandingDir(options), name);
 const hashOf = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex');
 
-/** Replaces the logo. If the file is refused or a write fails, the previous logo stays in force. */
-export function saveBrandingLogo(
-  filePath: PickedPath | undefined,
-  options?: BrandingOptions,
-): BrandingLogoMetadata {
+/** Reads a file that is to become the logo. Throws the rule that it breaks. */
+export function readChosenLogo(filePath: PickedPath | undefined): ChosenLogo {
   if (!filePath) throw new QelError('QEL_LOGO_INVALID', 'A logo file path is required.');
   if (!statSync(filePath).isFile())
     throw new QelError('QEL_LOGO_INVALID', 'Logo must be an SVG or PNG file.');
-  const previous = readMetadata(options);
   const bytes = readUpToLimit(filePath);
-  const { mimeType, width, height, extension } = inspectLogo(bytes, basename(filePath));
+  return { bytes, ...inspectLogo(bytes, basename(filePath)) };
+}
+
+/** Replaces the logo. If a write fails, the previous one stays in force. */
+export function saveBrandingLogo(
+  { bytes, mimeType, width, height, extension }: ChosenLogo,
+  options?: BrandingOptions,
+): BrandingLogoMetadata {
+  const previous = readMetadata(options);
   const sha256 = hashOf(bytes);
   const storedFilename = `pdf-logo-${sha256.slice(0, 16)}${extension}`;
   const metadata = { storedFilename, sha256, mimeType, width, height, uploadedAt: isoNow() };
