@@ -147,6 +147,7 @@ test('logs and their sessions', async (t) => {
     await page.keyboard.up('Control');
     await page.keyboard.press('Escape');
     assert.equal(await speed(), '2x');
+    await page.keyboard.press('Tab');
     await page.focus('#recon-tab-align');
     await page.keyboard.press('Space');
     assert.equal(await isShown('#recon-align-panel'), true);

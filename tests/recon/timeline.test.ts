@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
@@ -282,9 +282,34 @@ test('the timeline, its list of events and the clips', async (t) => {
     assert.equal(await hint(), 'Gate <i>');
   });
 
+  await t.test('after a click the keys play; a control that was reached with Tab keeps its own', async () => {
+    const [pen, close] = ['.recon-feed-row.is-active button', '[data-qel-action="recon-drawer-close"]'];
+    for (const { clicks, keys, outcome } of [
+      { clicks: ['#recon-tab-align'], keys: 'ArrowRight Space', outcome: 'Pause, Align Logs' },
+      { clicks: ['#recon-tab-align'], keys: 'Tab Shift+Tab ArrowRight', outcome: 'Play, Trim Time' },
+      { clicks: [pen, close], keys: 'Space', outcome: 'Pause, Trim Time' },
+      { clicks: [pen, close], keys: 'Tab Shift+Tab Space', outcome: 'Play, Trim Time, drawer' },
+    ]) {
+      for (const control of clicks) await press(control);
+      for (const key of keys.split(' ')) {
+        if (key.startsWith('Shift+')) await page.keyboard.down('Shift');
+        await page.keyboard.press(key.replace('Shift+', '') as KeyInput);
+        await page.keyboard.up('Shift');
+        await settled(page);
+      }
+      const now = await page.evaluate(() => {
+        const tab = document.querySelector('#view-recon [aria-selected="true"]')?.textContent;
+        const drawer = document.getElementById('recon-drawer')?.checkVisibility() && 'drawer';
+        return [document.getElementById('recon-play-btn')?.title, tab, drawer].filter(Boolean).join(', ');
+      });
+      assert.equal(now, outcome, `${clicks.join(', ')}, ${keys}`);
+      if (now.startsWith('Pause')) await page.keyboard.press('Space');
+    }
+    await press(close);
+  });
+
   await t.test('the clock stops when the view is left, also from the first tab', async () => {
     await press('#recon-tab-sources');
-    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.keyboard.press('Space');
     const playButton = () => page.$eval('#recon-play-btn', (button) => (button as HTMLElement).title);
     assert.equal(await playButton(), 'Pause');

@@ -52,7 +52,7 @@ export function setTabState(control: HTMLElement, isActive: boolean): void {
 function moveToTab(event: KeyboardEvent): void {
   const tab = event.target as HTMLElement;
   const list = tab.role === 'tab' && tab.closest('[role="tablist"]');
-  if (!list) return;
+  if (!list || event.defaultPrevented) return;
   const tabs = [...list.querySelectorAll<HTMLElement>('[role="tab"]:enabled')].filter((one) =>
     one.checkVisibility(),
   );
