@@ -31,7 +31,6 @@ test('a recording is placed at the time to which its user has last brought the p
   /** Where no picture has to be ready. */
   async function playUntil(seconds: number): Promise<void> {
     await press('#recon-tab-align');
-    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.keyboard.press('Space');
     const isPast = (time: string) => `${document.getElementById('recon-playhead-time')?.textContent}` > time;
     await page.waitForFunction(isPast, { polling: 'raf' }, isoAt(seconds).slice(11, 23));
@@ -164,7 +163,6 @@ test('a new recording is placed at the same time in any order of work', { skip: 
     const end = (await playheadMs()) + forMs;
     const isPast = (ms: number) =>
       Date.parse(`2026-03-04T${document.getElementById('recon-playhead-time')?.textContent}Z`) > ms;
-    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.keyboard.press('Space');
     await page.waitForFunction(isPast, { polling: 'raf' }, end);
     await page.keyboard.press('Space');

@@ -8,7 +8,7 @@
  * Nor does the page choose a time when it moves the playhead itself.
  */
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
-import { el, icon, make } from '../../page/elements.ts';
+import { icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { type ClipSpan, givenStartOf, spanOf } from '../clip-times.ts';
@@ -113,11 +113,7 @@ export function makePlaceButton(
     icon('crosshairs'),
     make('span', { class: 'number' }, 'Place at Playhead'),
   );
-  button.addEventListener('click', ({ detail }) => {
-    // After a click, Space is to play, and not to press the button again.
-    if (detail) el('recon-drawer').focus({ preventScroll: true });
-    void runOnce(button, () => place(button, store));
-  });
+  button.addEventListener('click', () => runOnce(button, () => place(button, store)));
   isLook = false; // A clip that is opened by its bar leaves the playhead, and so its user's time, where it is.
   return button;
 }
