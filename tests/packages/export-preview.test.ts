@@ -156,8 +156,16 @@ test('Export Preview', async (t) => {
   await t.test('follows custody events and settings, and keeps the sign-off of each case', async () => {
     await openPreview(burglary);
     await page.type('[data-exp-field="managerName"]', 'Rui Duarte');
+    inDatabase(workspace, (db) => {
+      db.exec('DROP TRIGGER qel_logs_append_only_update');
+      db.prepare("UPDATE logs SET ts = '2020-03-05T09:00:00.000Z' WHERE case_id = ?").run(accident);
+    });
     await openPreview(accident);
     assert.match(await text('#exp-report'), /Forklift near miss.*No intake notes recorded\./);
+    assert.equal(
+      await text('#exp-activity'),
+      'Case Activity Log— newest of the last 30 days; full history in Audit TimelineNo activity in the last 30 days.',
+    );
     const manager = () =>
       page.$eval('input[data-exp-field="managerName"]', (field) => (field as HTMLInputElement).value);
     assert.equal(await manager(), '');

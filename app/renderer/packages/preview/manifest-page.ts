@@ -58,11 +58,14 @@ export const buildDisabledManifest = (): Part[] => [
 
 export const buildActivityLog = (logs: readonly LogRow[]): HTMLElement =>
   section(
-    { symbol: 'link', title: 'Case Activity Log', count: logs.length },
+    {
+      symbol: 'link',
+      title: 'Case Activity Log',
+      hint: '— newest of the last 30 days; full history in Audit Timeline',
+    },
     logs.length
       ? table(['Timestamp', 'Event', 'User'], logs.slice(0, MAX_LOG_ROWS).map(logRow))
-      : mutedLine('No activity recorded yet.'),
-    moreLine(logs, MAX_LOG_ROWS, 'entries'),
+      : mutedLine('No activity in the last 30 days.'),
   );
 
 function logRow({ ts, level, category, message, actor }: LogRow): HTMLElement {

@@ -19,7 +19,7 @@ export interface CaseBundle {
   readonly mapState: ShownMapState;
   readonly evidence: readonly EvidenceItem[];
   readonly packages: readonly CasePackage[];
-  /** Newest first. */
+  /** Newest first. The page gets only the newest ones of the last 30 days. */
   readonly logs: readonly LogRow[];
   /** The newest audit row of the case whose change this bundle has for certain. */
   readonly newestLogId: number;
