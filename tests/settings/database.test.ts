@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
@@ -110,11 +110,15 @@ test('an administrator makes a backup, restores it, and resets the workspace', a
   void passTime(page, 900).catch(() => {}); // The page goes away meanwhile.
 
   const next = await pageAfterRelaunch(t, app);
+  const damaged = join(app.workspace, 'qel-data', '_corrupt_db');
+  mkdirSync(join(damaged, '2026-03-05'), { recursive: true });
   await signIn(next, ADMIN);
   assert.deepEqual(await titles(next), ['Night round']);
   await openSettings(next, 'database');
   await press(next, '#db-reset-btn');
-  assert.match(await textOf(next, 'db-modal-body'), /stay, with their evidence, in .*[/\\]db_restore\.$/);
+  const question = await textOf(next, 'db-modal-body');
+  assert.match(question, /stay, with their evidence, in .*[/\\]db_restore\. /);
+  assert.ok(question.endsWith(` databases stay in ${damaged}.`), question);
   await press(next, '#db-modal-confirm');
   assert.deepEqual(await textsOf(next, '#db-modal-title'), ['Final confirmation - Reset Database']);
   await Promise.all([next.waitForNavigation(), next.click('#db-modal-confirm')]);

@@ -93,7 +93,7 @@ test('an administrator decides where evidence lies and how long cases are kept',
 
     await press('purge-case-now');
     assert.equal(await page.evaluate(() => document.activeElement?.textContent), 'Cancel');
-    await page.waitForSelector('#db-modal-body ::-p-text(qel-data/db_snapshot/db_restore)');
+    await page.waitForSelector('#db-modal-body ::-p-text(qel-data/db_snapshot/db_restore. A tombstone)');
     await page.click('#db-modal-confirm');
     assert.equal(await newestToast(page), 'Purge failed: Case purge is blocked by a retention hold.');
 

@@ -10,7 +10,7 @@ import { leaveCase, onCaseLoaded, refreshCase } from '../page/open-case.ts';
 import { followUser } from '../page/session.ts';
 import { hideDbModal, showDbModal } from '../page/shared-dialog.ts';
 import { refreshAppStateAfterOpen } from '../page/workspace.ts';
-import { safetySnapshotsIn } from '../settings/data-folder.ts';
+import { describeKeptCopies } from '../settings/data-folder.ts';
 import { statusOf } from './case-state.ts';
 import { describePurge, leftFileLines } from './purge-notice.ts';
 
@@ -41,7 +41,7 @@ async function purgeCaseNow(): Promise<void> {
   const caseNo = record.caseNo || 'this case';
   const isConfirmed = await confirmIrreversible(
     `PERMANENTLY PURGE case ${caseNo}?`,
-    `This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. Backups keep their copies, and so do the safety snapshots of earlier restores in ${safetySnapshotsIn(context.state.paths)}. A tombstone audit entry will be retained.`,
+    `This cannot be undone. The case, all evidence files, managed Timeline Recon copies, and all case data will be deleted. Original Recon files referenced outside QEL storage will not be deleted. Backups keep their copies, and so do the safety snapshots of earlier restores in ${describeKeptCopies(context.state.paths)} A tombstone audit entry will be retained.`,
     'Purge Case',
   );
   if (!isConfirmed) return;

@@ -22,7 +22,8 @@ export async function bootstrap({
   readonly isCurrent: () => boolean;
 }): Promise<BootstrapResult | { readonly canceled: true }> {
   const { api, state } = context;
-  const [paths, opened] = await Promise.all([api.getPaths().catch(() => null), api.bootstrap()]);
+  const opened = await api.bootstrap();
+  const paths = await api.getPaths().catch(() => null); // A damaged database is set aside when it is opened.
   if (!isCurrent()) return { canceled: true };
 
   state.paths = paths;

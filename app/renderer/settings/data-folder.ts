@@ -8,6 +8,12 @@ export function pathInDataFolder(paths: WorkspacePaths | null, ...names: readonl
   return /^[a-z]:[\\/]/i.test(path) ? path.replaceAll('/', '\\') : path;
 }
 
-/** Where a restore keeps the workspace that it has replaced. Neither a purge nor a reset deletes anything there. */
-export const safetySnapshotsIn = (paths: WorkspacePaths | null): string =>
-  pathInDataFolder(paths, 'db_snapshot', 'db_restore') || 'the data folder';
+/**
+ * For the question before a purge or a reset, which delete nothing there: where a restore keeps the workspace that it has
+ * replaced, and a whole sentence about the files of damaged or missing databases, if there are any.
+ */
+export function describeKeptCopies(paths: WorkspacePaths | null): string {
+  const snapshots = pathInDataFolder(paths, 'db_snapshot', 'db_restore') || 'the data folder';
+  const damaged = paths?.corruptDbDir;
+  return `${snapshots}.${damaged ? ` Texts from damaged or missing databases stay in ${damaged}.` : ''}`;
+}

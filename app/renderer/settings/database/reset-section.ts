@@ -6,7 +6,7 @@ import { hostMessageOf } from '../../page/host-message.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { allowUnload } from '../../page/refused-edits.ts';
 import { hideDbModal, showDbModal } from '../../page/shared-dialog.ts';
-import { safetySnapshotsIn } from '../data-folder.ts';
+import { describeKeptCopies } from '../data-folder.ts';
 import { drawNotes } from './notes.ts';
 
 let api: PageContext['api'];
@@ -39,7 +39,7 @@ async function dbResetConfirm1(): Promise<void> {
         make(
           'p',
           {},
-          `Safety snapshots of earlier restores stay, with their evidence, in ${safetySnapshotsIn(state.paths)}.`,
+          `Safety snapshots of earlier restores stay, with their evidence, in ${describeKeptCopies(state.paths)}`,
         ),
       ],
       confirmLabel: 'Continue',

@@ -3,6 +3,7 @@ import { readText } from '../../shared/values/read.ts';
 import { logFor } from '../../utils/rolling-log.ts';
 import type { IpcHandlerContext } from '../handler-context.ts';
 import { type OpeningContext, openWorkspace, provenanceOf } from './open-workspace.ts';
+import { findCorruptDbFolder } from './recovery/corrupt-db-records.ts';
 
 /** Lets the answer reach the page before the application quits. */
 const RELAUNCH_DELAY_MS = 80;
@@ -15,7 +16,12 @@ export function registerCoreHandlers(context: Needs): void {
   const frontWindow = () => shell.focusedWindow ?? shell.windows[0];
 
   attach(workspaceChannels, {
-    'qel:paths': () => ({ userData: localStateDir, dataDir, dbPath: caseDb.dbPath }),
+    'qel:paths': () => ({
+      userData: localStateDir,
+      dataDir,
+      dbPath: caseDb.dbPath,
+      corruptDbDir: findCorruptDbFolder(dataDir),
+    }),
     'qel:bootstrap': (_payload, call) => openWorkspace(context, call),
     'qel:acknowledgeRecovery': ({ markerId }, call) =>
       damagedWorkspace.acknowledge(readText(markerId), provenanceOf(call)),

@@ -10,6 +10,8 @@ export interface WorkspacePaths {
   readonly userData: string;
   readonly dataDir: string;
   readonly dbPath: string;
+  /** Keeps the files of damaged or missing databases; '' if there are none. */
+  readonly corruptDbDir: string;
 }
 
 /** The recovery of a damaged case database, until an administrator acknowledges it. */

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CorruptDbRecoveryState } from '../../../shared/channels/workspace.ts';
 import { codeOf, QelError } from '../../../shared/errors.ts';
@@ -32,9 +32,21 @@ export interface CorruptDbRecords {
   writeReceipt(state: CorruptDbRecoveryState, receipt: AcknowledgementReceipt): AcknowledgementReceipt;
 }
 
+const rootIn = (dataDir: string): string => join(dataDir, '_corrupt_db');
+
+/** Returns the folder that keeps files of damaged and missing databases; '' if it is missing or empty. */
+export function findCorruptDbFolder(dataDir: string): string {
+  const root = rootIn(dataDir);
+  try {
+    return readdirSync(root).length ? root : '';
+  } catch (error) {
+    return codeOf(error) === 'ENOENT' ? '' : root; // A folder that can't be read may hold some.
+  }
+}
+
 export function createCorruptDbRecords(dataDir: string): CorruptDbRecords {
   const marker = join(dataDir, RECOVERY_MARKER_FILENAME);
-  const root = join(dataDir, '_corrupt_db');
+  const root = rootIn(dataDir);
   const receiptOf = ({ quarantineDir }: CorruptDbRecoveryState) =>
     join(quarantineDir, RECOVERY_RECEIPT_FILENAME);
 
