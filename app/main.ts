@@ -21,6 +21,7 @@ import { singleFlight } from './src/utils/flow.ts';
 import { launchOptions } from './src/utils/launch-options.ts';
 import { getQelTempRoot } from './src/utils/qel-temp-root.ts';
 import { logFor } from './src/utils/rolling-log.ts';
+import { provideUnicodeLocale } from './src/utils/unicode-locale.ts';
 import { showWorkspaceAccessRecovery } from './src/utils/workspace/workspace-access-recovery.ts';
 
 const log = logFor('main');
@@ -67,6 +68,7 @@ try {
 
 /** Each step depends on the ones before it. */
 async function start(): Promise<void> {
+  provideUnicodeLocale();
   const local = prepareLocalState();
   const mapGateway = takeMapGateway(process.env, { isPackaged: IS_PACKAGED }); // Before any child process starts.
   // The browser needs it, and the first socket takes a moment to open. If it fails, the browser's start reports that.

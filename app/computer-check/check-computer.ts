@@ -7,12 +7,14 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isoNow } from '../src/shared/values/time.ts';
 import { removeTree } from '../src/utils/files/index.ts';
+import { provideUnicodeLocale } from '../src/utils/unicode-locale.ts';
 import { checkBrowser } from './browser.ts';
 import { checkComputer } from './computer.ts';
 import { checkDialogs } from './dialogs.ts';
 import { checkFiles } from './files.ts';
 import { openReport } from './report.ts';
 
+provideUnicodeLocale(); // As the application does.
 const isHeadless = process.argv.includes('--headless');
 const file = join(homedir(), 'kestrune-check.txt');
 // Windows may shorten the user's name in the temporary folder's path, and the report would not recognise it.

@@ -11,11 +11,14 @@ import { pathToFileURL } from 'node:url';
 import { documentLoaded } from '../../../tests/document-loaded.ts';
 import { waitFor } from '../../../tests/wait-for.ts';
 import { vouchChecked } from '../utils/files/checked-path.ts';
+import { provideUnicodeLocale } from '../utils/unicode-locale.ts';
 import { quietBrowserFlags } from './browser-flags.ts';
 import { openWindow } from './browser-window.ts';
 import { createChannels } from './channel-host.ts';
 import { launchBrowser } from './launch-browser.ts';
 import type { WindowNotices } from './shell.ts';
+
+provideUnicodeLocale(); // As the host does at its start.
 
 /** A window in a real browser, whose page has one picture beside it that may be granted and one that is private. */
 async function showWindow(t: TestContext, answerMapRequest = async (_request: Request) => new Response()) {

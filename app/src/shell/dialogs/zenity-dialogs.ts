@@ -9,7 +9,7 @@ const CLOSED = 10;
 const ENVIRONMENT = {
   ZENITY_CANCEL: String(CLOSED),
   ZENITY_ESC: String(CLOSED),
-  // Without this, non-ASCII file names are garbled where no locale is set.
+  // Without this, non-ASCII file names are garbled where the user's locale isn't installed.
   CHARSET: 'UTF-8',
 };
 

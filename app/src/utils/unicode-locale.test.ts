@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { provideUnicodeLocale } from './unicode-locale.ts';
+
+test('programs get a locale where none is in force, and any other stays', () => {
+  const cases: [given: NodeJS.ProcessEnv, added: NodeJS.ProcessEnv, platform?: NodeJS.Platform][] = [
+    [{}, { LC_CTYPE: 'C.UTF-8' }],
+    [{ LC_ALL: '', LC_CTYPE: '', LANG: 'C' }, { LC_CTYPE: 'C.UTF-8' }],
+    [{ LC_CTYPE: 'POSIX', LANG: 'de_DE.UTF-8' }, { LC_CTYPE: 'C.UTF-8' }],
+    [{ LC_ALL: 'C', LC_CTYPE: 'de_DE.UTF-8' }, { LC_ALL: 'C.UTF-8' }],
+    [{ LC_ALL: 'en_US.UTF-8', LANG: 'C' }, {}],
+    [{ LC_CTYPE: 'de_DE', LANG: 'C' }, {}],
+    [{ LANG: 'C.UTF-8' }, {}],
+    [{}, {}, 'win32'],
+  ];
+  for (const [given, added, platform = 'linux'] of cases) {
+    const environment = { ...given };
+    provideUnicodeLocale(environment, platform);
+    assert.deepEqual(environment, { ...given, ...added });
+  }
+});
