@@ -14,8 +14,7 @@ test('a packaged application shows its window and takes no development option', 
     encoding: 'utf8',
   });
   const { environment, xdotool } = await openRealScreen(t);
-  // A short name: the path of the browser's socket below it has a limit.
-  const [home, workspace, local] = ['h', 'workspace', 'local'].map(newFolder) as [string, string, string];
+  const [home, workspace, local] = ['home', 'workspace', 'local'].map(newFolder) as [string, string, string];
   const host = spawn(
     join(made.trim(), 'kestrune'),
     ['--headless', '--devtools', '--workspace', workspace, '--local', local],

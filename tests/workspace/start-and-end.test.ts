@@ -52,6 +52,18 @@ test('a second launch leaves the running application alone', async (t) => {
   await waitFor('the log entry', () => first.output().includes('Second instance launch blocked'));
 });
 
+test('a long home folder and a missing locale keep nobody from choosing a file', async (t) => {
+  const local = join(newFolder('local'), 'DOMAIN.EXAMPLE.ORG', 'a-user-whose-name-is-as-long-as-this');
+  const { page } = await openApp(t, { local, environment: { LC_ALL: '', LC_CTYPE: '', LANG: '' } });
+  const file = join(newFolder('fälle'), 'größe.txt');
+  writeFileSync(file, '');
+  const input = await page.evaluateHandle(() =>
+    Object.assign(document.createElement('input'), { type: 'file' }),
+  );
+  await input.uploadFile(file);
+  assert.equal(await page.evaluate(({ files }) => qelApi.getPathForDroppedFile(files?.[0]), input), file);
+});
+
 test('a start that is broken off ends without a word', {
   skip: onWindows && 'no signal asks a process there to end',
 }, async () => {

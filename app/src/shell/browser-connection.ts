@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
+import { closeSync, openSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import type { Readable, Writable } from 'node:stream';
 import { QelError } from '../shared/errors.ts';
 
@@ -16,13 +18,32 @@ type Settle = (message: Message) => void;
 
 const GONE: Message = { error: { message: 'the browser has closed' } };
 
+/** A socket's path may have 107 bytes, of which the browser needs about 45 for names of its own. */
+const LONGEST_TEMPORARY_PATH = 60;
+
+/**
+ * The browser makes a socket in its temporary folder, and ends at once if that folder's path is too long, as it is in
+ * some home folders. The same folder, opened by this process, has a short path as well.
+ */
+function openLongTemporaryFolder(): number | undefined {
+  const isLong = process.platform === 'linux' && Buffer.byteLength(tmpdir()) > LONGEST_TEMPORARY_PATH;
+  return isLong ? openSync(tmpdir(), 'r') : undefined;
+}
+
 function start(executable: string, flags: readonly string[]): ChildProcess {
+  const folder = openLongTemporaryFolder();
   try {
-    return spawn(executable, flags, {
+    const browser = spawn(executable, flags, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      // Windows' compatibility settings make Edge start itself once more, without our pipes.
-      env: { ...process.env, __COMPAT_LAYER: undefined },
+      env: {
+        ...process.env,
+        ...(folder && { TMPDIR: `/proc/${process.pid}/fd/${folder}` }),
+        // Windows' compatibility settings make Edge start itself once more, without our pipes.
+        __COMPAT_LAYER: undefined,
+      },
     });
+    if (folder) browser.once('close', () => closeSync(folder));
+    return browser;
   } catch (cause) {
     // Thrown, not emitted, for a program that a rule of the computer blocks.
     throw new QelError(
