@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
+import { builtFile } from '../../app/src/utils/build-folder.ts';
 import { askOne, setUp } from '../access/ask-host.ts';
 import { onWindows } from '../lacking.ts';
 import { launchHost, newFolder, openApp } from '../open-app.ts';
@@ -62,6 +63,18 @@ test('a long home folder and a missing locale keep nobody from choosing a file',
   );
   await input.uploadFile(file);
   assert.equal(await page.evaluate(({ files }) => qelApi.getPathForDroppedFile(files?.[0]), input), file);
+});
+
+test('without a screen, the terminal says what a start needs', {
+  skip: process.platform !== 'linux' && 'only Linux runs without one',
+}, () => {
+  const folders = ['--workspace', newFolder('workspace'), '--local', newFolder('local')];
+  const { status, stderr } = spawnSync(process.execPath, [builtFile('main.js'), ...folders], {
+    env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' },
+    encoding: 'utf8',
+  });
+  assert.match(stderr, /^Kestrune needs a desktop .* `xvfb-run \.\/start`\.$/m);
+  assert.equal(status, 1);
 });
 
 test('a start that is broken off ends without a word', {

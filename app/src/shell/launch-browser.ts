@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
+import { APP_PRODUCT_NAME, IS_PACKAGED } from '../shared/app-meta.ts';
 import { QelError } from '../shared/errors.ts';
 import { removeFileSync } from '../utils/files/rename-remove.ts';
 import { BrowserConnection, type BrowserSession } from './browser-connection.ts';
@@ -9,6 +9,7 @@ import { quietBrowserFlags, windowFlags } from './browser-flags.ts';
 import { explainPolicies, readBrowserPolicies } from './browser-policies.ts';
 import { prepareProfile } from './browser-profile.ts';
 import { findBrowser } from './find-browser.ts';
+import { hasScreen } from './has-screen.ts';
 import { isProfileHeld } from './profile-lock.ts';
 
 export interface BrowserOptions {
@@ -39,6 +40,12 @@ const MAX_STARTS = 3;
 
 export async function launchBrowser(options: BrowserOptions): Promise<LaunchedBrowser> {
   const { profileFolder, headless, devtools } = options;
+  if (!headless && !hasScreen()) {
+    throw new QelError(
+      'QEL_SCREEN_MISSING',
+      `${APP_PRODUCT_NAME} needs a desktop to show its window; without one, start it with \`xvfb-run ./${IS_PACKAGED ? 'kestrune' : 'start'}\`.`,
+    );
+  }
   const executable = findBrowser();
   prepareProfile(profileFolder);
   const portFile = join(profileFolder, 'DevToolsActivePort');

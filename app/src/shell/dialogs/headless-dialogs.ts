@@ -9,7 +9,7 @@ const refuse = (title: string | undefined) => {
   );
 };
 
-/** For headless runs: messages go to stderr, and a dialog that needs an answer throws. */
+/** Without a screen: messages go to stderr, and a dialog that needs an answer throws. */
 export const headlessDialogs: DialogBackend = {
   async pressButton({ title, message, detail, buttons }) {
     if (buttons.length > 1) throw refuse(title);

@@ -1,6 +1,7 @@
 import { showHiddenControls } from '../../shared/reports/html.ts';
 import { vouchNotNamedByPage } from '../../utils/files/picked-path.ts';
 import { awaitUser } from '../../utils/files/session-work.ts';
+import { hasScreen } from '../has-screen.ts';
 import type { MessageBox, ShellWindow, SystemDialogs } from '../shell.ts';
 import { answersFromFile } from './answers-from-file.ts';
 import type { DialogBackend } from './dialog-backend.ts';
@@ -16,7 +17,7 @@ export interface DialogOptions {
 
 export function openSystemDialogs({ headless, answers }: DialogOptions): SystemDialogs {
   if (answers) return dialogsThrough(answersFromFile(answers));
-  if (headless) return dialogsThrough(headlessDialogs);
+  if (headless || !hasScreen()) return dialogsThrough(headlessDialogs);
   return dialogsThrough(process.platform === 'win32' ? formsDialogs() : zenityDialogs());
 }
 
