@@ -32,6 +32,9 @@ const TO_TEST = {
   sqlite3: 'sqlite3',
 };
 
+const CHROME_ADVICE =
+  "Google Chrome can replace chromium. On Ubuntu it has to: Chromium is a snap there, which can't reach hidden folders.";
+
 /** Debian package by a font that it brings. Without them a PDF prints Arabic, CJK or emoji as boxes. */
 const FONTS = {
   '/usr/share/fonts/truetype/noto/NotoSansArabic-Regular.ttf': 'fonts-noto-core',
@@ -41,6 +44,12 @@ const FONTS = {
 
 const isOnPath = (program) =>
   process.env.PATH.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
+
+/** Whether the application would find a browser, which need not be Chromium. */
+function hasBrowser() {
+  const names = JSON.parse(readFileSync(join(root, 'app/src/shell/linux-browsers.json'), 'utf8'));
+  return existsSync(process.env.KESTRUNE_BROWSER ?? '') || names.some(isOnPath);
+}
 
 export async function run(command, args, onStart = () => {}) {
   const child = spawn(command, args, {
@@ -61,12 +70,13 @@ function fail(sentence) {
 export async function installPrograms(programs) {
   if (process.platform !== 'linux') return;
   const lacking = (table, isThere) => Object.keys(table).flatMap((key) => (isThere(key) ? [] : table[key]));
-  const missing = lacking(programs, isOnPath);
+  const missing = lacking(programs, (name) => (name === 'chromium' ? hasBrowser() : isOnPath(name)));
   const packages = [...missing, ...(isOnPath('apt-get') ? lacking(FONTS, existsSync) : [])];
   if (!packages.length) return;
   if (process.getuid() !== 0 || !isOnPath('apt-get')) {
     const advice = `Install them with: sudo apt-get install ${packages.join(' ')}`;
-    if (missing.length) fail(`Some programs are missing. ${advice}`);
+    const choice = missing.includes('chromium') ? `\n${CHROME_ADVICE}` : '';
+    if (missing.length) fail(`Some programs are missing. ${advice}${choice}`);
     return console.error(`Some fonts are missing, so PDFs may show boxes for letters. ${advice}`);
   }
   process.env.DEBIAN_FRONTEND = 'noninteractive';

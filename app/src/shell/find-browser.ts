@@ -2,15 +2,7 @@ import { existsSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
 import { QelError } from '../shared/errors.ts';
-
-/** Programs that can draw the window, the most likely first. */
-const LINUX_BROWSERS = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-];
+import LINUX_BROWSERS from './linux-browsers.json'; // `./start` reads it, too.
 
 /** The path of the browser that draws the window. `KESTRUNE_BROWSER` overrides it. */
 export function findBrowser(
@@ -21,7 +13,7 @@ export function findBrowser(
   const candidates = platform === 'win32' ? edgePaths(environment) : pathsOnLinux(environment);
   const found = [environment.KESTRUNE_BROWSER, ...candidates].find((path) => path && exists(path));
   if (found) return found;
-  const browser = platform === 'win32' ? 'Microsoft Edge' : 'Chromium';
+  const browser = platform === 'win32' ? 'Microsoft Edge' : 'Chromium or Google Chrome';
   throw new QelError(
     'QEL_BROWSER_MISSING',
     `${APP_PRODUCT_NAME} needs ${browser} to show its window. Install ${browser}, then start ${APP_PRODUCT_NAME} again.`,
@@ -33,7 +25,11 @@ const edgePaths = (environment: NodeJS.ProcessEnv): string[] =>
     .filter((folder) => folder !== undefined)
     .map((folder) => win32.join(folder, 'Microsoft', 'Edge', 'Application', 'msedge.exe'));
 
+/**
+ * Ubuntu's Chromium comes last: it is a snap, which can't reach our profile in a hidden folder. Its folder is the last
+ * of the PATH, and `chromium-browser` only starts it.
+ */
 function pathsOnLinux({ PATH = '' }: NodeJS.ProcessEnv): string[] {
   const folders = PATH.split(':').filter(Boolean);
-  return LINUX_BROWSERS.flatMap((name) => folders.map((folder) => posix.join(folder, name)));
+  return folders.flatMap((folder) => LINUX_BROWSERS.map((name) => posix.join(folder, name)));
 }

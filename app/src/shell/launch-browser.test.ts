@@ -71,10 +71,11 @@ test('the browser is found where each system keeps it, and one that is missing i
     findBrowser('win32', windows, (path) => path === edge),
     edge,
   );
-  assert.equal(
-    findBrowser('linux', { PATH: '/bin:/opt/bin' }, (path) => path === '/opt/bin/chromium'),
-    '/opt/bin/chromium',
-  );
+  const findOnLinux = (...there: string[]) =>
+    findBrowser('linux', { PATH: '/usr/bin:/snap/bin' }, (path) => there.includes(path));
+  const [chrome, snap] = ['/usr/bin/google-chrome', '/snap/bin/chromium'];
+  assert.equal(findOnLinux(snap), snap);
+  assert.equal(findOnLinux(snap, '/usr/bin/chromium-browser', chrome), chrome);
   for (const platform of ['win32', 'linux'] as const) {
     assert.throws(() => findBrowser(platform, windows, () => false), { code: 'QEL_BROWSER_MISSING' });
   }
