@@ -93,7 +93,7 @@ type Step =
   | 'press the event'
   | 'press its mark' // On the timeline, first of all: the view still shows the log from end to end.
   | 'play' // And pause, from where the playhead stands.
-  | 'play past the end' // Of every recording there.
+  | 'play past the end' // Of a new recording, which is shorter than the placed one.
   | 'close'
   | 'correct the clock'
   | `add ${1 | 2}`
@@ -115,13 +115,21 @@ const ORDERS: readonly (readonly [Place, ...Step[]])[] = [
   ['pause', 'add 1', 'open placed in the list', 'play', 'open new in the list'],
   ['pause', 'add 1', 'open placed in the list', 'play', 'open new by its bar'],
   ['pause before', 'add 1', 'open placed in the list', 'play', 'open new in the list', 'play'],
-  ['pause before', 'open placed in the list', 'play', 'add 1', 'play past the end'],
+  ['pause', 'open placed in the list', 'play past the end', 'add 1', 'play past the end'],
   ['pause', 'add 1', 'press the event', 'play', 'open new in the list'],
   ['pause', 'open placed in the list', 'add 1', 'play'],
   ['pause', 'press the event', 'open placed in the list', 'play', 'add 1', 'play'],
   ['pause', 'open placed in the list', 'play', 'add 2', 'open new by its bar', 'play'],
   ['pause', 'open placed in the list', 'play', 'add 2', 'open new in the list', 'play'],
   ['event', 'open placed in the list', 'add 1', 'press the event', 'open new in the list', 'play', 'play'],
+  [
+    'event',
+    'open placed in the list',
+    'add 1',
+    'press the event',
+    'open new in the list',
+    'play past the end',
+  ],
   ['none', 'add 1', 'play'],
   ['none', 'add 1', 'close', 'play', 'open new in the list', 'play'],
   [
@@ -148,7 +156,7 @@ test('a new recording is placed at the same time in any order of work', { skip: 
         await ask('parseSource', { sessionId, sourceId });
         choose('hall.mp4', film);
         const { ids } = await ask('clipAdd', { sessionId });
-        given.updateReconClip(ids[0], { clipStartAt: isoAt(200), clipEndAt: isoAt(202) }, 'Ada');
+        given.updateReconClip(ids[0], { clipStartAt: isoAt(200), clipEndAt: isoAt(203) }, 'Ada');
         placed.push(ids[0]);
       }
     },
@@ -191,7 +199,11 @@ test('a new recording is placed at the same time in any order of work', { skip: 
         else if (step === 'press its mark') {
           const lane = await (await page.$('#recon-lane'))?.boundingBox();
           assert.ok(lane);
-          await page.mouse.click(lane.x + (0.05 / 1.1) * lane.width + 1, lane.y + 10);
+          const x = lane.x + (0.05 / 1.1) * lane.width + 1;
+          await page.mouse.move(x, lane.y + 10);
+          await page.mouse.down();
+          await page.mouse.move(x + 3, lane.y + 10); // A hand is never quite still.
+          await page.mouse.up();
         } else if (step.startsWith('play')) {
           await play(step === 'play' ? 200 : 2300);
           pauses.unshift(await playheadMs());

@@ -3,8 +3,9 @@
  * - by pressing an event or the timeline, by dragging the timeline or the list of events, or by a key;
  * - by a pause, after playing beside a clip that has its time, or on from a chosen time.
  *
- * Watching is no choice: while a recording without a time is open, and only such ones are played, a pause leaves the chosen
- * time as it is. So does one beside a clip with a time, if the page went there because the recording was opened in the list.
+ * Watching is no choice: if a recording without a time was open, and only such ones were played, a pause leaves the chosen
+ * time as it is. So it does if a clip with a time played along, but the page had gone there because the recording was opened
+ * in the list.
  * Nor does the page choose a time when it moves the playhead itself.
  */
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
@@ -24,6 +25,9 @@ let chosenMs: number | null = null;
 let offeredMs: number | null = null;
 /** Whether the offered time moves on with the playhead during playback. */
 let goesAlong = false;
+const NOTHING = { timed: false, watched: false };
+/** What has been played since the clock was started, or the playhead was moved. */
+let played = { ...NOTHING };
 /** Whether the page has last gone to a recording without a time, because its user opened that in the list. */
 let isLook = false;
 /** The clips that have their time, and the recordings that have none, with the places where they lie. */
@@ -38,17 +42,19 @@ const offeredText = document.createTextNode('');
 export const qelReconPlaceButton = Object.freeze({
   init(): void {
     onTimeMoved((move) => {
-      if (move === 'play') goesAlong &&= !isOnlyWatched();
+      if (move === 'play') goesAlong = judgePlayed() && goesAlong;
       else if (move !== 'zoom') {
         chosenMs = move === 'jump' || move === 'drag' ? recon.playheadMs : offeredMs;
         isLook = move === 'look';
+        played = { ...NOTHING };
         // Where the page has gone during playback, only a pause chooses the time.
         goesAlong = recon.playheadMs === chosenMs;
       }
       showOffered();
     });
     onClockSwitched(() => {
-      goesAlong = !isOnlyWatched() && (goesAlong || timed.some(isAtPlayhead));
+      if (recon.isPlaying) played = { ...NOTHING };
+      goesAlong = judgePlayed() && (goesAlong || played.timed);
       showOffered();
       if (!recon.isPlaying) chosenMs = offeredMs;
     });
@@ -76,17 +82,20 @@ const clockOf = ({ timeOffsetSeconds, timeZone, dateOrder }: ReconSource): strin
 function forgetChosen(): void {
   chosenMs = null;
   goesAlong = false;
+  played = { ...NOTHING };
   showOffered();
 }
 
 const isAtPlayhead = ({ start, end }: ClipSpan): boolean =>
   start <= recon.playheadMs && recon.playheadMs < end; // Where it ends, the next one may begin.
 
-/** Whether what is played says nothing about time: see above. */
-const isOnlyWatched = (): boolean =>
-  untimed.some(({ span }) => isAtPlayhead(span)) &&
-  untimed.some(({ record }) => isRecordOpen(record)) &&
-  (isLook || !timed.some(isAtPlayhead));
+/** Adds what is played now, and returns whether all that was played tells a time: see above. */
+function judgePlayed(): boolean {
+  played.timed ||= timed.some(isAtPlayhead);
+  played.watched ||=
+    untimed.some(({ span }) => isAtPlayhead(span)) && untimed.some(({ record }) => isRecordOpen(record));
+  return !played.watched || (played.timed && !isLook);
+}
 
 function showOffered(): void {
   offeredMs = goesAlong ? recon.playheadMs : chosenMs;

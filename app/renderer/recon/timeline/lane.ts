@@ -38,9 +38,9 @@ export function markedTimeAt(
   { start, spanMs, width }: TimelineView,
   x: number,
 ): number | undefined {
-  const pressed = start + (x / width) * spanMs;
+  const pressed = start + ((x + 0.5) / width) * spanMs; // The middle of the pixel.
   const time = times[nearestEventIndex(times, pressed)];
-  return time !== undefined && Math.abs(time - pressed) <= (MARGIN / width) * spanMs ? time : undefined;
+  return time !== undefined && Math.abs(time - pressed) < (MARGIN / width) * spanMs ? time : undefined;
 }
 
 export type LaneColours = Readonly<Record<ReconSourceCategory, string>>;

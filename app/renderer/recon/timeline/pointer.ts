@@ -12,8 +12,8 @@ import { zoomTimeline } from './viewport.ts';
 
 /** A press that moves less, in pixels, is a click. */
 const DRAG_START = 2;
-/** A clip's place has often been set with care, and in a long view a few pixels are minutes. */
-const CLIP_DRAG_START = 4;
+/** The same on a clip's bar or an event's mark: their times are exact, and in a long view a few pixels are minutes. */
+const EXACT_DRAG_START = 4;
 
 export function listenToTimeline(): void {
   let held: Gesture | undefined;
@@ -45,7 +45,7 @@ function pressClip(pressed: TimelineClip, start: Point): Gesture {
   let drag: Gesture | undefined;
   return {
     move(to) {
-      if (!isDrag && Math.hypot(to.x - start.x, to.y - start.y) < CLIP_DRAG_START) return;
+      if (!isDrag && Math.hypot(to.x - start.x, to.y - start.y) < EXACT_DRAG_START) return;
       if (!isDrag) drag = dragClip(pressed, start);
       isDrag = true;
       drag?.move?.(to);
@@ -65,18 +65,17 @@ function openDrawerOf({ kind, clip }: TimelineClip): void {
 /** During playback, the pictures wait for the release. Elsewhere, a press already brings its time to the playhead. */
 function panTimeline(start: Point, isOnLane: boolean): Gesture {
   const isPlayback = recon.tab === 'playback';
+  const marked =
+    isOnLane && !isPlayback ? markedTimeAt(recon.shown.times, currentView(), start.x) : undefined;
   if (isPlayback) scrub('hold');
-  else {
-    const marked = isOnLane ? markedTimeAt(recon.shown.times, currentView(), start.x) : undefined;
-    seekTo(marked ?? timeAt(start.x));
-  }
+  else seekTo(marked ?? timeAt(start.x));
   const { playheadMs } = recon;
   let hasMoved = false;
   return {
     move({ x }) {
       const { spanMs, width } = currentView();
       const distance = x - start.x;
-      hasMoved ||= Math.abs(distance) >= DRAG_START;
+      hasMoved ||= Math.abs(distance) >= (marked === undefined ? DRAG_START : EXACT_DRAG_START);
       if (hasMoved) moveTime('drag', { playheadMs: playheadMs - (distance / width) * spanMs });
     },
     end(at) {

@@ -31,14 +31,16 @@ test("a press on a mark means its event's time, and that of the nearest one in a
   const view = { start: 1000, spanMs: 1000, width: 100 };
   const times = Float64Array.of(Number.NEGATIVE_INFINITY, 1203, 1207, 1500);
   const cases = {
-    18: undefined,
-    19: 1203,
+    17: undefined,
+    18: 1203,
     20: 1203,
     21: 1207,
     22: 1207,
     23: undefined,
-    52: 1500,
-    53: undefined,
+    47: undefined,
+    48: 1500,
+    51: 1500,
+    52: undefined,
   };
   for (const [x, time] of Object.entries(cases)) assert.equal(markedTimeAt(times, view, Number(x)), time, x);
   assert.equal(markedTimeAt(times.subarray(0, 1), view, 50), undefined);
