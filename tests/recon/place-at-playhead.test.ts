@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { noFfmpeg } from '../lacking.ts';
-import { newFolder, settled } from '../open-app.ts';
+import { hear, newFolder, settled } from '../open-app.ts';
 import { openRecon } from './open-recon.ts';
 import { makeRecording } from './recordings.ts';
 
@@ -94,6 +94,7 @@ type Step =
   | 'press its mark' // On the timeline, first of all: the view still shows the log from end to end.
   | 'play' // And pause, from where the playhead stands.
   | 'play past the end' // Of a new recording, which is shorter than the placed one.
+  | 'play while a colleague moves the placed one there'
   | 'close'
   | 'correct the clock'
   | `add ${1 | 2}`
@@ -109,6 +110,7 @@ const ORDERS: readonly (readonly [Place, ...Step[]])[] = [
   ['event', 'press its mark', 'add 1', 'play', 'play'],
   ['event', 'press the event', 'add 1', 'play past the end'],
   ['event', 'press the event', 'add 1', 'close', 'open new by its bar', 'play'],
+  ['event', 'press the event', 'add 1', 'play while a colleague moves the placed one there'],
   ['event', 'press the event', 'add 2', 'open new in the list', 'play'],
   ['event', 'press the event', 'add 2', 'open second in the list', 'play'],
   ['event', 'press the event', 'add 2', 'open second by its bar', 'play'],
@@ -167,11 +169,12 @@ test('a new recording is placed at the same time in any order of work', { skip: 
   }
   const playheadMs = () =>
     page.$eval('#recon-playhead-time', ({ textContent }) => Date.parse(`2026-03-04T${textContent}Z`));
-  async function play(forMs: number): Promise<void> {
+  async function play(forMs: number, meanwhile: () => unknown = () => {}): Promise<void> {
     const end = (await playheadMs()) + forMs;
     const isPast = (ms: number) =>
       Date.parse(`2026-03-04T${document.getElementById('recon-playhead-time')?.textContent}Z`) > ms;
     await page.keyboard.press('Space');
+    await meanwhile();
     await page.waitForFunction(isPast, { polling: 'raf' }, end);
     await page.keyboard.press('Space');
   }
@@ -204,6 +207,11 @@ test('a new recording is placed at the same time in any order of work', { skip: 
           await page.mouse.down();
           await page.mouse.move(x + 3, lane.y + 10); // A hand is never quite still.
           await page.mouse.up();
+        } else if (step.startsWith('play while')) {
+          await play(200, () => {
+            db.updateReconClip(clips.placed, { clipStartAt: isoAt(0), clipEndAt: isoAt(60) }, 'Ben');
+            return hear(page);
+          });
         } else if (step.startsWith('play')) {
           await play(step === 'play' ? 200 : 2300);
           pauses.unshift(await playheadMs());

@@ -53,18 +53,17 @@ export const qelReconPlaceButton = Object.freeze({
       showOffered();
     });
     onClockSwitched(() => {
-      if (recon.isPlaying) played = { ...NOTHING };
+      if (recon.isPlaying) {
+        findPlaces();
+        played = { ...NOTHING };
+      }
       goesAlong = judgePlayed() && (goesAlong || played.timed);
       showOffered();
       if (!recon.isPlaying) chosenMs = offeredMs;
     });
-    onReconChanged(() => {
-      const clips = [...recon.clips, ...recon.mapClips];
-      timed = clips.flatMap((clip) => (givenStartOf(clip) === null ? [] : (spanOf(clip) ?? [])));
-      untimed = recon.clips.flatMap((clip) => {
-        const span = givenStartOf(clip) === null && spanOf(clip);
-        return span ? { record: `video ${clip.id}`, span } : [];
-      });
+    onReconChanged((by) => {
+      // What a colleague places beside the watched recording doesn't make watching it a choice.
+      if (by === 'user' || !recon.isPlaying) findPlaces();
       const before = clocks;
       clocks = new Map(
         recon.sources.filter(({ eventCount }) => eventCount).map((log) => [log.id, clockOf(log)]),
@@ -84,6 +83,15 @@ function forgetChosen(): void {
   goesAlong = false;
   played = { ...NOTHING };
   showOffered();
+}
+
+function findPlaces(): void {
+  const clips = [...recon.clips, ...recon.mapClips];
+  timed = clips.flatMap((clip) => (givenStartOf(clip) === null ? [] : (spanOf(clip) ?? [])));
+  untimed = recon.clips.flatMap((clip) => {
+    const span = givenStartOf(clip) === null && spanOf(clip);
+    return span ? { record: `video ${clip.id}`, span } : [];
+  });
 }
 
 const isAtPlayhead = ({ start, end }: ClipSpan): boolean =>
