@@ -55,8 +55,9 @@ export function createCorruptDbRecovery(dataDir: string): CorruptDbRecovery {
     if (state.markerId !== markerId) {
       throw stateChanged('The corrupt database recovery state changed before closure verification.');
     }
-    const receipt = records.readReceipt(state);
-    if (!receipt) {
+    // An administrator may have deleted the damaged files since, and the receipt with them. The marker says the same.
+    const receipt = records.readReceipt(state) ?? state;
+    if (!receipt.acknowledgedAt) {
       throw new QelError(
         'QEL_DB_RECOVERY_RECEIPT_INVALID',
         'The acknowledged corrupt database recovery receipt is missing.',

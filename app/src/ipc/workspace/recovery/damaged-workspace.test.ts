@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
@@ -74,21 +82,25 @@ for (const [what, damage] of Object.entries({ header, pages })) {
   });
 }
 
-test('after a restart the workspace stays closed until an administrator opens it', async () => {
-  const { dataDir } = damagedFolder(header);
-  const before = start(dataDir);
-  const { markerId } = await before.setAside(damageMetBy(before), ANN);
-  await before.acknowledge(markerId, ANN);
-  before.caseDb.closeDb();
+for (const areKept of [true, false]) {
+  const files = areKept ? '' : ', also if the damaged files have been deleted';
+  test(`after a restart the workspace stays closed until an administrator opens it${files}`, async () => {
+    const { dataDir } = damagedFolder(header);
+    const before = start(dataDir);
+    const { markerId } = await before.setAside(damageMetBy(before), ANN);
+    await before.acknowledge(markerId, ANN);
+    before.caseDb.closeDb();
+    if (!areKept) rmSync(join(dataDir, '_corrupt_db'), { recursive: true });
 
-  const after = start(dataDir);
-  assert.equal((await after.resumePendingCorruptDbRecovery(VIC))?.status, 'acknowledged');
-  assert.throws(() => after.caseDb.ensureDb(), HELD);
-  assert.equal(await after.resumePendingCorruptDbRecovery(ANN), null);
-  assert.deepEqual(acknowledgementsIn(after), ['ann']);
-  assert.equal(readdirSync(dataDir).includes('.qel-corrupt-db-recovery.json'), false);
-  after.caseDb.closeDb();
-});
+    const after = start(dataDir);
+    assert.equal((await after.resumePendingCorruptDbRecovery(VIC))?.status, 'acknowledged');
+    assert.throws(() => after.caseDb.ensureDb(), HELD);
+    assert.equal(await after.resumePendingCorruptDbRecovery(ANN), null);
+    assert.deepEqual(acknowledgementsIn(after), ['ann']);
+    assert.equal(readdirSync(dataDir).includes('.qel-corrupt-db-recovery.json'), false);
+    after.caseDb.closeDb();
+  });
+}
 
 test('a file that no key has opened yet may be healthy, and stays where it is', () => {
   const { dataDir } = damagedFolder(header);
