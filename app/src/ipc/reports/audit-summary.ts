@@ -1,4 +1,4 @@
-import { readRecord } from '../../shared/values/read.ts';
+import { readRecord, readText } from '../../shared/values/read.ts';
 import {
   describeAuditChanges,
   describeAuditFields,
@@ -32,6 +32,12 @@ function orderLink(link: string): string {
   // A number at either end would make the whole link read from the left.
   const ordered = LINK_FROM_RIGHT.test(link) ? `\u200f${link}\u200f` : readFromLeft(link);
   return ordered.replace(NUMBER_FROM_RIGHT, '\u200e$&');
+}
+
+/** The row's message, as it is printed. That of a link holds its relationship. */
+export function wordAuditMessage(row: AuditLogEntry): string {
+  const message = readText(row.message) || 'Audit event';
+  return readAuditMetadata(row).linkId ? orderLink(message) : message;
 }
 
 /**

@@ -5,7 +5,7 @@ import { readText } from '../../shared/values/read.ts';
 import { QelAuditEventPresentation } from '../../shared/workstream/audit-event-presentation.ts';
 import type { AuditTimelineType } from '../../shared/workstream/audit-timeline.ts';
 import { buildEventIcon } from './audit-event-icons.ts';
-import { limitSummary, summarizeAuditMetadata } from './audit-summary.ts';
+import { limitSummary, summarizeAuditMetadata, wordAuditMessage } from './audit-summary.ts';
 import {
   type AuditBundle,
   type AuditLogEntry,
@@ -157,7 +157,7 @@ function buildEvent({ event: row, first, count }: EventRun<AuditLogEntry>): Html
     <div class="spine"><div class="badge" style="color:${colour}">${icon}</div></div>
     <div class="what">
       <div class="heading">
-        <div><b>${isManual ? 'Timeline annotation added' : row.message || 'Audit event'}</b> ${count > 1 && html`<span class="times">${count} times</span>`} <span class="type" style="color:${colour}">${label}</span></div>
+        <div><b>${isManual ? 'Timeline annotation added' : wordAuditMessage(row)}</b> ${count > 1 && html`<span class="times">${count} times</span>`} <span class="type" style="color:${colour}">${label}</span></div>
         ${id > 0 && html`<div class="ref">Ref: ${count > 1 && `${referenceOf(first)} –`} ${referenceOf(row)}</div>`}
       </div>
       <div class="source">${row.category || 'System'} · ${(row.level || 'INFO').toUpperCase()}</div>

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Html } from '../../shared/reports/html.ts';
 import { buildAuditLogPdfHtml } from './audit-log-pdf-builder.ts';
 import { sanitizeAuditMetaJson } from './audit-redaction.ts';
-import { summarizeAuditMetadata } from './audit-summary.ts';
+import { summarizeAuditMetadata, wordAuditMessage } from './audit-summary.ts';
 import { buildAuditTimelineData } from './audit-timeline-data.ts';
 import { buildAuditTimelineHtml } from './audit-timeline-pdf-builder.ts';
 import { buildManifestPdfHtml } from './manifest-pdf-builder.ts';
@@ -271,6 +271,8 @@ test("a row's metadata is summarised in some redacted lines", () => {
   ]) {
     assert.equal(summarizeAuditMetadata({ meta }), expected);
   }
+  const message = 'Manual link created: اتصل +971 50 123';
+  assert.equal(wordAuditMessage({ message, meta: { linkId: 'a' } }), message.replace('+', '\u200e+'));
 });
 
 test('the timeline prints events by local day, newest first, and only counts technical rows', () => {
