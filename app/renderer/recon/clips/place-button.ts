@@ -1,12 +1,11 @@
 /**
  * "Place at Playhead" places a clip at the time that its user has last chosen:
  * - by pressing an event or the timeline, by dragging the timeline or the list of events, or by a key;
- * - by a pause, after playing beside a clip that has its time, or on from a chosen time.
+ * - by a pause, after playing a clip that has its time, or on from a chosen time.
  *
- * Watching is no choice: if a recording without a time was open, and only such ones were played, a pause leaves the chosen
- * time as it is. So it does if a clip with a time played along, but the page had gone there because the recording was opened
- * in the list.
- * Nor does the page choose a time when it moves the playhead itself.
+ * Watching an open recording that has no time chooses nothing, unless a clip with a time plays along. Even then it doesn't
+ * if the page itself had gone there, because the recording was opened in the list. Nor does any other move that the page
+ * makes by itself.
  */
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { icon, make } from '../../page/elements.ts';
@@ -26,7 +25,7 @@ let offeredMs: number | null = null;
 /** Whether the offered time moves on with the playhead during playback. */
 let goesAlong = false;
 const NOTHING = { timed: false, watched: false };
-/** What has been played since the clock was started, or the playhead was moved. */
+/** What has been played since the clock was started or the playhead was moved. */
 let played = { ...NOTHING };
 /** Whether the page has last gone to a recording without a time, because its user opened that in the list. */
 let isLook = false;
@@ -97,7 +96,7 @@ function findPlaces(): void {
 const isAtPlayhead = ({ start, end }: ClipSpan): boolean =>
   start <= recon.playheadMs && recon.playheadMs < end; // Where it ends, the next one may begin.
 
-/** Adds what is played now, and returns whether all that was played tells a time: see above. */
+/** Adds what is played now, and returns whether a pause may choose its time: see above. */
 function judgePlayed(): boolean {
   played.timed ||= timed.some(isAtPlayhead);
   played.watched ||=
