@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { noFolderLinks } from '../../../../tests/lacking.ts';
 import { ensureManagedDirectory } from '../../utils/storage/managed-storage.ts';
 import { canRevealLocalPath, rememberRevealablePath } from './revealable-paths.ts';
 
@@ -17,7 +18,7 @@ test('only evidence, exports, packages and recent local outputs may be revealed'
     ensureManagedDirectory(at(name));
   }
   const elsewhere = ensureManagedDirectory(fs.mkdtempSync(join(tmpdir(), 'elsewhere-')));
-  fs.symlinkSync(elsewhere, at('link'), 'junction');
+  if (!noFolderLinks) fs.symlinkSync(elsewhere, at('link'), 'junction');
   const workspace = {
     dataDir,
     settings: { getConfiguredEvidenceRoot: () => at('evidence') },
