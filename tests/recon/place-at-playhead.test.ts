@@ -158,7 +158,7 @@ test('a new recording is placed at the same time in any order of work', { skip: 
         await ask('parseSource', { sessionId, sourceId });
         choose('hall.mp4', film);
         const { ids } = await ask('clipAdd', { sessionId });
-        given.updateReconClip(ids[0], { clipStartAt: isoAt(200), clipEndAt: isoAt(203) }, 'Ada');
+        given.updateReconClip(ids[0], { clipStartAt: isoAt(200), clipEndAt: isoAt(204) }, 'Ada');
         placed.push(ids[0]);
       }
     },
