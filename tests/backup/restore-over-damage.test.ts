@@ -84,7 +84,7 @@ for (const key of [null, PASSPHRASE]) {
       const host = await openCopy({ of: 'comments' });
       const dbPath = join(host.dataDir, 'qel.sqlite');
       host.choose(zipPath);
-      const restoring = assert.rejects(host.ask('db:restore'), /Not authenticated/);
+      const restoring = assert.rejects(host.ask('db:restore'), /Not authenticated|was canceled/); // Or in the middle of a copy.
       await waitFor('the removal of the database', () => !existsSync(dbPath));
       await host.ask('auth:logout');
       await restoring;
