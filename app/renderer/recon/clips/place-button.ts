@@ -3,9 +3,9 @@
  * - by pressing an event or the timeline, by dragging the timeline or the list of events, or by a key;
  * - by a pause, after playing a clip that has its time, or on from a chosen time.
  *
- * Watching an open recording that has no time chooses nothing, unless a clip with a time plays along. Even then it doesn't
- * if the page itself had gone there, because the recording was opened in the list. Nor does any other move that the page
- * makes by itself.
+ * A pause after watching an open recording without a time chooses nothing, unless a clip with a time has played along. If the
+ * page had gone there because the recording was opened in the list, it chooses nothing even then.
+ * Where the page moves the playhead by itself, no time is chosen either.
  */
 import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { icon, make } from '../../page/elements.ts';
