@@ -28,16 +28,26 @@ const LINK_FROM_RIGHT = /^(?=.*[\u0590-\u08ff])(?:[\P{L}\u0590-\u08ff]|\(no\. \d
 const NUMBER_FROM_RIGHT =
   /(?<=[\u0590-\u08ff\u200f]\P{L}*)[(\p{Sc}]*(?:\+|\p{Nd}+[^\p{L}\p{Nd}])\P{L}*\p{Nd}/gu;
 
+/** Behind Arabic, "$1,500" and "2026-02-01" would begin at the other end without a right-to-left mark. */
+const MARKED_PRICE_OR_DATE = /\p{Sc}\p{Nd}+(?:[.,]\p{Nd}+)*|\p{Nd}{1,4}-\p{Nd}{1,2}-\p{Nd}{1,4}/gu;
+const DATE_TIME_OR_PRICE = /\p{Nd}+(?:[.,:/]\p{Nd}+)+/gu;
+
+/** Dates, times and prices get no left-to-right mark: in a sentence with a Latin name, it parts the words around them. */
+function orderNumber(number: string): string {
+  const others = number.replace(MARKED_PRICE_OR_DATE, '').replace(DATE_TIME_OR_PRICE, '');
+  return /[+\p{Nd}]/u.test(others) ? `\u200e${number}` : number.replace(MARKED_PRICE_OR_DATE, '\u200f$&');
+}
+
 function orderLink(link: string): string {
   // A number at either end would make the whole link read from the left.
   const ordered = LINK_FROM_RIGHT.test(link) ? `\u200f${link}\u200f` : readFromLeft(link);
-  return ordered.replace(NUMBER_FROM_RIGHT, '\u200e$&');
+  return ordered.replace(NUMBER_FROM_RIGHT, orderNumber);
 }
 
-/** The row's message, as it is printed. That of a link holds its relationship. */
-export function wordAuditMessage(row: AuditLogEntry): string {
+/** The row's message, as it is printed. That of a link ends with its relationship, which keeps its own direction. */
+export function wordAuditMessage(row: AuditLogEntry): string | readonly string[] {
   const message = readText(row.message) || 'Audit event';
-  return readAuditMetadata(row).linkId ? orderLink(message) : message;
+  return readAuditMetadata(row).linkId ? message.split(/(?<=^[^:]*: )/).map(orderLink) : message;
 }
 
 /**

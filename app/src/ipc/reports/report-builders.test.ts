@@ -113,6 +113,15 @@ test("a row's metadata is summarised in some redacted lines", () => {
     ],
     [{ linkId: 'a', summary: 'Sara هدد +971 50 123' }, 'Sara هدد \u200e+971 50 123'],
     [{ linkId: 'a', summary: '050 123 → 050 456' }, '050 123 → 050 456'],
+    // At a date, time or price, that mark would part the words around it.
+    [
+      { linkId: 'a', summary: 'Sara حضر 01.02.2026–03.02.2026 من 10:00 إلى 12:30 Peter' },
+      'Sara حضر 01.02.2026–03.02.2026 من 10:00 إلى 12:30 Peter',
+    ],
+    [
+      { linkId: 'a', summary: 'Sara دفع $1,500 في 2026-02-01 نقدا Peter' },
+      'Sara دفع \u200f$1,500 في \u200f2026-02-01 نقدا Peter',
+    ],
     [{ reason: 'محمد said so' }, 'محمد said so'],
     [{ reason: 'x'.repeat(241) }, `${'x'.repeat(237)}...`],
     [{ reason: `${'x'.repeat(236)}📷long` }, `${'x'.repeat(236)}...`],
@@ -271,8 +280,11 @@ test("a row's metadata is summarised in some redacted lines", () => {
   ]) {
     assert.equal(summarizeAuditMetadata({ meta }), expected);
   }
-  const message = 'Manual link created: اتصل +971 50 123';
-  assert.equal(wordAuditMessage({ message, meta: { linkId: 'a' } }), message.replace('+', '\u200e+'));
+  const message = 'Manual link created: اتصل +971 50 123 من بيته';
+  assert.deepEqual(wordAuditMessage({ message, meta: { linkId: 'a' } }), [
+    'Manual link created: ',
+    '\u200fاتصل \u200e+971 50 123 من بيته\u200f',
+  ]);
 });
 
 test('the timeline prints events by local day, newest first, and only counts technical rows', () => {
