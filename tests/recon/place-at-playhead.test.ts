@@ -95,7 +95,9 @@ type Step =
   | 'play' // And pause, from where the playhead stands.
   | 'play past the end' // Of a new recording, which is shorter than the placed one.
   | 'play while a colleague moves the placed one there'
+  | 'play on Align Logs' // Which shows no video, and pause by leaving it.
   | 'close'
+  | 'place'
   | 'correct the clock'
   | `add ${1 | 2}`
   | `open ${'placed' | 'new' | 'second'} ${'in the list' | 'by its bar'}`;
@@ -110,6 +112,19 @@ const ORDERS: readonly (readonly [Place, ...Step[]])[] = [
   ['event', 'press its mark', 'add 1', 'play', 'play'],
   ['event', 'press the event', 'add 1', 'play past the end'],
   ['event', 'press the event', 'add 1', 'close', 'open new by its bar', 'play'],
+  ['event', 'press the event', 'add 1', 'close', 'play', 'open new in the list'],
+  ['event', 'press the event', 'add 2', 'play', 'open second in the list'],
+  ['event', 'press the event', 'add 1', 'play', 'place', 'add 1', 'play'],
+  [
+    'event',
+    'press the event',
+    'add 2',
+    'open new in the list',
+    'play',
+    'place',
+    'open second in the list',
+    'play',
+  ],
   ['event', 'press the event', 'add 1', 'play while a colleague moves the placed one there'],
   ['event', 'press the event', 'add 2', 'open new in the list', 'play'],
   ['event', 'press the event', 'add 2', 'open second in the list', 'play'],
@@ -119,6 +134,7 @@ const ORDERS: readonly (readonly [Place, ...Step[]])[] = [
   ['pause before', 'add 1', 'open placed in the list', 'play', 'open new in the list', 'play'],
   ['pause', 'open placed in the list', 'play past the end', 'add 1', 'play past the end'],
   ['pause', 'add 1', 'press the event', 'play', 'open new in the list'],
+  ['pause', 'press the event', 'add 1', 'play on Align Logs', 'open new in the list'],
   ['pause', 'open placed in the list', 'add 1', 'play'],
   ['pause', 'press the event', 'open placed in the list', 'play', 'add 1', 'play'],
   ['pause', 'open placed in the list', 'play', 'add 2', 'open new by its bar', 'play'],
@@ -169,14 +185,15 @@ test('a new recording is placed at the same time in any order of work', { skip: 
   }
   const playheadMs = () =>
     page.$eval('#recon-playhead-time', ({ textContent }) => Date.parse(`2026-03-04T${textContent}Z`));
-  async function play(forMs: number, meanwhile: () => unknown = () => {}): Promise<void> {
+  const pressSpace = () => page.keyboard.press('Space');
+  async function play(forMs: number, meanwhile = async () => {}, pause = pressSpace): Promise<void> {
     const end = (await playheadMs()) + forMs;
     const isPast = (ms: number) =>
       Date.parse(`2026-03-04T${document.getElementById('recon-playhead-time')?.textContent}Z`) > ms;
-    await page.keyboard.press('Space');
+    await pressSpace();
     await meanwhile();
     await page.waitForFunction(isPast, { polling: 'raf' }, end);
-    await page.keyboard.press('Space');
+    await pause();
   }
   for (const [index, [place, ...steps]] of ORDERS.entries()) {
     await t.test(`${place}: ${steps.join(', ')}`, async () => {
@@ -193,12 +210,16 @@ test('a new recording is placed at the same time in any order of work', { skip: 
           const bar = `#recon-clip-track > [title^="${db.getReconClip(opened)?.label}"]`;
           await press(where === 'in the list' ? `.recon-clip-open[data-clip-id="${opened}"]` : bar);
         } else if (step.startsWith('add')) {
-          for (const label of ['new', 'second'].slice(0, Number(step.slice(4)))) choose(`${label}.mp4`, film);
+          // A file is taken in only once.
+          const another = Buffer.concat([film, Buffer.alloc(clips.new && 8)]);
+          for (const label of ['new', 'second'].slice(0, Number(step.slice(4))))
+            choose(`${label}.mp4`, another);
           await press('[data-qel-action="recon-add-clip"]');
           const added = db.listReconClips(index + 2).filter(({ clipStartAt }) => !clipStartAt);
           [clips.new = 0, clips.second = 0] = added.map(({ id }) => id);
           opened = clips.new;
         } else if (step === 'close') await press('[data-qel-action="recon-drawer-close"]');
+        else if (step === 'place') await press('#recon-drawer [title^="Set start"]');
         else if (step === 'press its mark') {
           const lane = await (await page.$('#recon-lane'))?.boundingBox();
           assert.ok(lane);
@@ -212,6 +233,10 @@ test('a new recording is placed at the same time in any order of work', { skip: 
             db.updateReconClip(clips.placed, { clipStartAt: isoAt(0), clipEndAt: isoAt(60) }, 'Ben');
             return hear(page);
           });
+        } else if (step === 'play on Align Logs') {
+          await press('#recon-tab-align');
+          await play(200, undefined, () => press('#recon-tab-clips'));
+          pauses.unshift(await playheadMs());
         } else if (step.startsWith('play')) {
           await play(step === 'play' ? 200 : 2300);
           pauses.unshift(await playheadMs());

@@ -3,20 +3,31 @@
  * - by pressing an event or the timeline, by dragging the timeline or the list of events, or by a key;
  * - by a pause, after playing a clip that has its time, or on from a chosen time.
  *
- * A pause after watching an open recording without a time chooses nothing, unless a clip with a time has played along. If the
- * page had gone there because the recording was opened in the list, it chooses nothing even then.
+ * Watching a recording without a time chooses nothing: a pause then leaves the chosen time as it is. It counts only
+ * - if a clip with a time is open in the drawer;
+ * - if such a clip has played along, and the chosen time isn't one that was pressed, dragged or set by a key. The next camera
+ *   of an incident begins there, too. It doesn't count either if the page had gone there because the recording was opened in
+ *   the list.
+ *
  * Where the page moves the playhead by itself, no time is chosen either.
  */
-import type { ReconSource } from '../../../src/shared/recon/recon-records.ts';
+import type { ReconClip, ReconMapClip, ReconSource } from '../../../src/shared/recon/recon-records.ts';
 import { icon, make } from '../../page/elements.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
-import { type ClipSpan, givenStartOf, spanOf } from '../clip-times.ts';
+import { type ClipSpan, spanOf } from '../clip-times.ts';
 import { isRecordOpen } from '../drawer.ts';
 import { onClockSwitched } from '../playback/clock.ts';
+import { areVideosShown } from '../playback/playback.ts';
 import { moveTime, onReconChanged, onReconSessionLeft, onTimeMoved, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
 import { fmtTs } from '../time-text.ts';
+
+interface Place {
+  /** As the drawer names it. */
+  readonly record: string;
+  readonly span: ClipSpan;
+}
 
 /** By a press, a drag, a key or the last pause. Null until there is one. */
 let chosenMs: number | null = null;
@@ -24,14 +35,16 @@ let chosenMs: number | null = null;
 let offeredMs: number | null = null;
 /** Whether the offered time moves on with the playhead during playback. */
 let goesAlong = false;
+/** Whether the user has chosen a time by a press, a drag or a key since the last pause that chose one. */
+let isPressed = false;
 const NOTHING = { timed: false, watched: false };
 /** What has been played since the clock was started or the playhead was moved. */
 let played = { ...NOTHING };
 /** Whether the page has last gone to a recording without a time, because its user opened that in the list. */
 let isLook = false;
 /** The clips that have their time, and the recordings that have none, with the places where they lie. */
-let timed: readonly ClipSpan[] = [];
-let untimed: readonly { readonly record: string; readonly span: ClipSpan }[] = [];
+let timed: readonly Place[] = [];
+let untimed: readonly Place[] = [];
 /** How each log's times are read, by its id. */
 let clocks = new Map<number, string>();
 
@@ -43,7 +56,9 @@ export const qelReconPlaceButton = Object.freeze({
     onTimeMoved((move) => {
       if (move === 'play') goesAlong = judgePlayed() && goesAlong;
       else if (move !== 'zoom') {
-        chosenMs = move === 'jump' || move === 'drag' ? recon.playheadMs : offeredMs;
+        const isChosen = move === 'jump' || move === 'drag';
+        chosenMs = isChosen ? recon.playheadMs : offeredMs;
+        isPressed ||= isChosen;
         isLook = move === 'look';
         played = { ...NOTHING };
         // Where the page has gone during playback, only a pause chooses the time.
@@ -55,10 +70,13 @@ export const qelReconPlaceButton = Object.freeze({
       if (recon.isPlaying) {
         findPlaces();
         played = { ...NOTHING };
+        isLook &&= untimed.some(isOpen);
       }
       goesAlong = judgePlayed() && (goesAlong || played.timed);
       showOffered();
-      if (!recon.isPlaying) chosenMs = offeredMs;
+      if (recon.isPlaying) return;
+      chosenMs = offeredMs;
+      if (goesAlong) isPressed = false;
     });
     onReconChanged((by) => {
       // What a colleague places beside the watched recording doesn't make watching it a choice.
@@ -80,28 +98,35 @@ const clockOf = ({ timeOffsetSeconds, timeZone, dateOrder }: ReconSource): strin
 function forgetChosen(): void {
   chosenMs = null;
   goesAlong = false;
+  isPressed = false;
   played = { ...NOTHING };
   showOffered();
 }
 
 function findPlaces(): void {
-  const clips = [...recon.clips, ...recon.mapClips];
-  timed = clips.flatMap((clip) => (givenStartOf(clip) === null ? [] : (spanOf(clip) ?? [])));
-  untimed = recon.clips.flatMap((clip) => {
-    const span = givenStartOf(clip) === null && spanOf(clip);
-    return span ? { record: `video ${clip.id}`, span } : [];
-  });
+  const placesOf = (kind: string, clips: readonly (ReconClip | ReconMapClip)[]) =>
+    clips.flatMap((clip) => {
+      const span = spanOf(clip);
+      return span ? { record: `${kind} ${clip.id}`, span } : [];
+    });
+  const places = [...placesOf('video', recon.clips), ...placesOf('map', recon.mapClips)];
+  timed = places.filter(({ span }) => !span.isAssumed);
+  untimed = places.filter(({ span }) => span.isAssumed);
 }
 
-const isAtPlayhead = ({ start, end }: ClipSpan): boolean =>
-  start <= recon.playheadMs && recon.playheadMs < end; // Where it ends, the next one may begin.
+const isAtPlayhead = ({ span }: Place): boolean =>
+  span.start <= recon.playheadMs && recon.playheadMs < span.end; // Where it ends, the next one may begin.
+const isOpen = ({ record }: Place): boolean => isRecordOpen(record);
 
 /** Adds what is played now, and returns whether a pause may choose its time: see above. */
 function judgePlayed(): boolean {
-  played.timed ||= timed.some(isAtPlayhead);
-  played.watched ||=
-    untimed.some(({ span }) => isAtPlayhead(span)) && untimed.some(({ record }) => isRecordOpen(record));
-  return !played.watched || (played.timed && !isLook);
+  // Leaving a tab pauses, too, and by then the next one is shown.
+  if (recon.isPlaying) {
+    const isShown = (areVideosShown() && !timed.some(isOpen)) || untimed.some(isOpen);
+    played.timed ||= timed.some(isAtPlayhead);
+    played.watched ||= isShown && untimed.some(isAtPlayhead);
+  }
+  return !played.watched || (played.timed && !isPressed && !isLook);
 }
 
 function showOffered(): void {

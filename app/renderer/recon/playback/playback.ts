@@ -117,9 +117,11 @@ export function describePlayback(): string {
   return states.size ? 'Loading video' : 'No active visual clip';
 }
 
+/** The other tabs have no grid. */
+export const areVideosShown = (): boolean => recon.tab === 'clips' || recon.tab === 'playback';
+
 function findShown(): Shown {
-  const hasPictures = recon.tab === 'clips' || recon.tab === 'playback';
-  if (!hasPictures) return { clips: [], panes: [], keys: '' };
+  if (!areVideosShown()) return { clips: [], panes: [], keys: '' };
   const clips = clipsAt(placed, recon.playheadMs).slice(0, MOST_PANES);
   const videos = clips.map((one) => videoPane(one, { onReadiness: startWhenReady, onEmptied }));
   const panes = choosePanes(videos, paneChoice);
