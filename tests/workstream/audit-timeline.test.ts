@@ -203,6 +203,23 @@ test('the Audit Timeline', async (t) => {
     },
   );
 
+  await t.test('one that was not added is lost only after a question that names it', async () => {
+    const question = async () => {
+      await page.waitForSelector('#db-modal');
+      const body = await text('#db-modal-body');
+      await press('#db-modal .btn-ghost');
+      return body;
+    };
+    const lost = /lost.*: a timeline annotation that was not added\.$/;
+    await page.close({ runBeforeUnload: true });
+    assert.match(await question(), lost);
+    await page.click('#nav-logout');
+    assert.match(await question(), lost);
+    await page.$eval('input#tl-annotation-input', (field) => (field.value = ' '));
+    await page.click('#nav-logout');
+    assert.doesNotMatch(await question(), /lost/);
+  });
+
   await t.test('the PDF button is silent when cancelled, and tells a failure and a success', async () => {
     const button = '[data-qel-action="print-timeline-pdf"]';
     await press(button);

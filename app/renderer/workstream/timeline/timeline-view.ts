@@ -15,7 +15,7 @@ import { keepSelection } from '../../page/keep-selection.ts';
 import { onMarkup } from '../../page/markup.ts';
 import { createNewestAnswer } from '../../page/newest-answer.ts';
 import { followCase, loadActiveCaseBundle, onCaseLeft, onCaseSections } from '../../page/open-case.ts';
-import { onFindKept } from '../../page/pending-edits.ts';
+import { onListUnsaved } from '../../page/pending-edits.ts';
 import { getCurrentUser, onOtherUser } from '../../page/session.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
 import { provideView } from '../../page/view-work.ts';
@@ -70,7 +70,7 @@ export const qelTimelineUi = Object.freeze({
       listing = NEWEST;
       annotationField().value = '';
     });
-    onFindKept(() => annotationField().value.trim() !== '');
+    onListUnsaved(() => annotationField().value.trim() && 'a timeline annotation that was not added');
     answerControls();
   },
 });
