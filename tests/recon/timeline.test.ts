@@ -210,6 +210,7 @@ test('the timeline, its list of events and the clips', async (t) => {
       const label = await page.$eval('#recon-clip-label', (field) => (field as HTMLInputElement).value);
       assert.deepEqual([label, await place()], ['2nd Gate <i>', text]);
       await press('[data-qel-action="recon-drawer-close"]');
+      await press('#db-modal-confirm');
     },
   );
 
@@ -250,10 +251,12 @@ test('the timeline, its list of events and the clips', async (t) => {
     await press('[data-qel-action="recon-pin-clip"][data-clip-id="1"]'); // Reads the clips again.
     await press('[data-qel-action="recon-show-clip"][data-clip-id="1"]');
     await press('[data-qel-action="recon-fit"]');
+    await page.type('#recon-clip-start', '1');
     await press('#recon-drawer [title^="Set start"]');
     const { clipStartAt, clipEndAt } = db.getReconClip(1) ?? {};
     assert.equal(Date.parse(clipEndAt ?? '') - Date.parse(clipStartAt ?? ''), 10 * MINUTE);
     await press('[data-qel-action="recon-drawer-close"]');
+    assert.equal(await page.$('#db-modal'), null);
     await press('#recon-tab-align');
   });
 

@@ -35,7 +35,7 @@ let suspended: {
 /** The one drawer of Timeline Reconstruction. */
 export const qelReconDrawer = Object.freeze({
   init(): void {
-    onMarkup('data-qel-action', { 'recon-drawer-close': closeDrawer });
+    onMarkup('data-qel-action', { 'recon-drawer-close': leaveDrawer, 'recon-drawer-cancel': closeDrawer });
     el('recon-drawer-body').addEventListener('input', ({ target }) => {
       const field = target as Field;
       typed.set(field, field.labels?.[0]?.textContent.trim() ?? '');
@@ -139,6 +139,14 @@ export async function mayLeaveDrawer(): Promise<boolean> {
   typed = new Map();
   return true;
 }
+
+/** For × and Escape, which are easily pressed by mistake. Cancel drops what was typed at once. */
+export async function leaveDrawer(): Promise<void> {
+  if (await mayLeaveDrawer()) closeDrawer();
+}
+
+/** To be called when a field shows what is stored again: nothing of it would be lost. */
+export const forgetTyped = (field: Field): boolean => typed.delete(field);
 
 /** To be asked before the drawer opens by itself, for instance after an import: the text would be lost. */
 export const isDrawerTypedIn = (): boolean => shown !== null && typed.size > 0;

@@ -1,6 +1,6 @@
 import type { PageContext } from '../page/context.ts';
 import { getCurrentView } from '../page/switch-view.ts';
-import { closeDrawer, mayLeaveDrawer } from './drawer.ts';
+import { leaveDrawer } from './drawer.ts';
 import { stepBack, stepForward } from './feed/feed.ts';
 import { togglePlayback } from './playback/playback.ts';
 import { changeSpeed } from './playback/transport.ts';
@@ -50,10 +50,6 @@ function isUsed({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): boole
 /** The playhead stands in the middle of the timeline, so its ends are half a span away. */
 const move = (direction: 1 | -1) => (): void =>
   seekTo(recon.playheadMs + direction * Math.min(STEP_MS, recon.spanMs / 2));
-
-async function leaveDrawer(): Promise<void> {
-  if (await mayLeaveDrawer()) closeDrawer();
-}
 
 const KEYS: Readonly<Record<string, () => unknown>> = {
   ' ': togglePlayback,

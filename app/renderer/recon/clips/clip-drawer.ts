@@ -63,7 +63,7 @@ export async function openClipDrawer(clip: ReconClip): Promise<void> {
     make('span', { class: 'spacer' }),
     make(
       'button',
-      { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'recon-drawer-close' },
+      { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'recon-drawer-cancel' },
       'Cancel',
     ),
     save,

@@ -8,6 +8,7 @@ import { gateOf } from '../../page/role-gates.ts';
 import { tellBothKept } from '../../page/tell-merged.ts';
 import { fileNameOf } from '../clip-names.ts';
 import { givenStartOf, lengthOf } from '../clip-times.ts';
+import { forgetTyped } from '../drawer.ts';
 import { canRetry } from '../playback/media.ts';
 import { timeOf } from '../state.ts';
 import { showStatus } from '../status.ts';
@@ -164,7 +165,10 @@ export function makeClipForm(opened: ReconClip, place: HTMLElement): ClipForm {
     },
 
     forgetTimes() {
-      for (const field of [start, end]) field.value = field.defaultValue;
+      for (const field of [start, end]) {
+        field.value = field.defaultValue;
+        forgetTyped(field);
+      }
     },
 
     acceptLabel: () => acceptLabel(label),

@@ -84,7 +84,7 @@ function showEvent(event: ReconEvent): void {
       { class: 'drawer-footer' },
       make(
         'button',
-        { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'recon-drawer-close' },
+        { type: 'button', class: 'btn btn-ghost', 'data-qel-action': 'recon-drawer-cancel' },
         'Cancel',
       ),
       save,

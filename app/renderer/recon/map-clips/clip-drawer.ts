@@ -12,6 +12,7 @@ import {
   closeDrawer,
   type DrawerContent,
   drawDrawer,
+  forgetTyped,
   isInDrawer,
   openDrawer,
   returnToDrawer,
@@ -62,10 +63,11 @@ export function openMapClip(mapClipId: number): void {
     'data-map-clip-id': mapClipId,
     ...gateOf(reconChannels.reconMapClipRemove),
   };
-  const cancel = { type: 'button', 'data-qel-action': 'recon-drawer-close' };
+  const cancel = { type: 'button', 'data-qel-action': 'recon-drawer-cancel' };
   const place = makePlaceButton(reconChannels.reconMapClipUpdate, async (startMs) => {
     if (!(await placeMapClip(mapClipId, startMs))) return false;
     start.value = start.defaultValue;
+    forgetTyped(start);
     if (isInDrawer(content)) drawDrawer();
     showStatus(`Map clip placed at ${fmtTs(startMs)}`, 'success', 2000);
     return true;
