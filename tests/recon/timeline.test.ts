@@ -122,6 +122,20 @@ test('the timeline, its list of events and the clips', async (t) => {
     },
   );
 
+  await t.test('a double click chooses the row of its first press', async () => {
+    const row = '.recon-feed-row.is-active + * + * + .recon-feed-row';
+    const [before] = await shown();
+    const { x, y } = await pointOf(page, row);
+    await page.mouse.click(x, y);
+    await settled(page); // Another row is under the pointer now.
+    await page.mouse.move(x + 2, y + 2);
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.move(x + 1, y + 1); // A hand is never quite still.
+    await page.mouse.up({ clickCount: 2 });
+    await settled(page);
+    assert.deepEqual(await shown(), [Number(before) + 3, `Event ${Number(before) + 3}`]);
+  });
+
   await t.test('the keys go through events of the same time, and pass over those without one', async () => {
     await page.type('#recon-fsearch', '60');
     await settled(page);

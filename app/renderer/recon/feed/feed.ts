@@ -31,6 +31,8 @@ let shownEvents = recon.events;
 /** The event at the top of the view and how far it is scrolled out, while the one at the playhead isn't in view. */
 let readElsewhere: { readonly id: number; readonly rest: number } | null = null;
 let isDragged = false;
+/** Whether the press is the second of a double click. The first has brought another row under the pointer. */
+let isSecondPress = false;
 
 /** What the next frame does. All of it happens there, since the browser would otherwise lay out the page at each step. */
 let frame = 0;
@@ -61,6 +63,10 @@ export const qelReconFeed = Object.freeze({
       drawFrame(); // Before the browser paints.
     }).observe(feed());
     listenToGestures(content, { press: (at, { button }) => (button === 0 ? dragList(at) : undefined) });
+    // It follows `pointerdown`, which doesn't count clicks.
+    content.addEventListener('mousedown', ({ detail }) => {
+      isSecondPress = detail > 1;
+    });
     // The list would take the click of a row's button.
     list.addEventListener('pointerdown', (event) => {
       if ((event.target as Element).closest('button')) event.stopPropagation();
@@ -208,10 +214,12 @@ function dragList(start: Point): Gesture {
   const end = offsetAt(heightOf(size) - size.height, size);
   let hasMoved = false;
   isDragged = true;
+  isSecondPress = false;
   return {
     move(at) {
       const distance = heightAt(at) - from;
       hasMoved ||= Math.abs(distance) > CLICK;
+      if (isSecondPress && !hasMoved) return;
       const moved = Math.max(0, Math.min(end, offset - distance));
       scrollTarget = { top: scrollTopFor(moved, size), behavior: 'instant' };
       redraw();
@@ -224,6 +232,7 @@ function dragList(start: Point): Gesture {
     end(at) {
       isDragged = false;
       if (!at || hasMoved) return moveTime('show', {}); // The videos catch up.
+      if (isSecondPress) return;
       const place = offsetAt(feed().scrollTop, size) + heightAt(at) - size.padding;
       pressRow(Math.floor(place / ROW_HEIGHT));
     },
