@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import type { QelApi } from '../../app/src/shared/channels/bridge.ts';
 import { addSampleCases, openCase } from '../cases/sample-cases.ts';
@@ -50,6 +50,30 @@ test('an administrator decides where evidence lies and how long cases are kept',
     assert.equal(await fieldValue('#st-evidence-root'), join(workspace, 'qel-data', 'evidence'));
     await press('storage-settings-save');
     assert.equal(Object(await storedSetting(page, 'storage')).useCustomEvidenceRoot, false);
+  });
+
+  await t.test('what is changed during a save stays, and the next save stores it', async () => {
+    const save = '[data-qel-action="storage-settings-save"]';
+    /** Each step follows at once, while the host stores what was saved before. */
+    const change = (...steps: readonly string[]) =>
+      page.evaluate((all) => {
+        for (const step of all) {
+          const control = document.querySelector(step) as HTMLElement;
+          if (control instanceof HTMLSelectElement) control.value = '50 GB';
+          else if (control instanceof HTMLInputElement) control.value += '-2';
+          else control.click();
+        }
+      }, steps);
+    const stored = async () => {
+      const { evidenceRoot, maxFileSize, includeManifest } = Object(await storedSetting(page, 'storage'));
+      return [basename(evidenceRoot), maxFileSize, includeManifest];
+    };
+    await change('#st-toggle-manifest', save, '#st-toggle-manifest', '#st-max-filesize', '#st-evidence-root');
+    assert.deepEqual(await stored(), ['evidence', '25 GB', false]);
+    assert.match(String(await newestToast(page)), /not saved yet/);
+    await press('storage-settings-save');
+    assert.deepEqual(await stored(), ['evidence-2', '50 GB', true]);
+    assert.equal(await newestToast(page), 'Storage settings saved.');
   });
 
   await t.test("the user's playable videos are deleted on request, and once no case has them", async () => {

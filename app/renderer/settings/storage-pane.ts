@@ -32,7 +32,8 @@ export const qelStoragePaneUi = Object.freeze({
     onMarkup('data-qel-action', {
       'toggle-on-class': (toggle) => setSwitch(toggle, !toggle.classList.contains('on')),
       'storage-browse-evidence-root': (button) => runOnce(button, storageBrowseEvidenceRoot),
-      'storage-settings-save': () => store(readEdits(), 'Storage settings saved.'),
+      'storage-settings-save': (button) =>
+        runOnce(button, () => store(readEdits(), 'Storage settings saved.')),
       'storage-settings-reset-defaults': () =>
         store(DEFAULT_STORAGE_SETTINGS, 'Storage settings reset to defaults.'),
       'recon-cache-clear': (button) => runOnce(button, reconClearPlaybackCache),
@@ -49,15 +50,17 @@ const manifestToggle = () => el('st-toggle-manifest');
 
 const getDefaultEvidenceRootPath = (): string => pathInDataFolder(context.state.paths, 'evidence');
 
-function loadStorageForm(): void {
+/** Shows what is stored, but leaves the fields of `edits` alone. */
+function loadStorageForm(edits: Partial<StorageSettings> = {}): void {
   const stored = readRecord(context.state.settings.storage);
   const { maxFileSize, includeManifest } = normalizeStorageRules(stored);
   // The host ignores a stored path that isn't marked as custom.
   const customRoot = stored.useCustomEvidenceRoot ? readText(stored.evidenceRoot) : '';
-  rootField().value = customRoot || getDefaultEvidenceRootPath();
-  sizeSelect().value = maxFileSize;
-  setSwitch(manifestToggle(), includeManifest);
-  shown = readStorageForm();
+  const evidenceRoot = customRoot || getDefaultEvidenceRootPath();
+  if (!('evidenceRoot' in edits)) rootField().value = evidenceRoot;
+  if (!('maxFileSize' in edits)) sizeSelect().value = maxFileSize;
+  if (!('includeManifest' in edits)) setSwitch(manifestToggle(), includeManifest);
+  shown = { ...readStorageForm(), evidenceRoot, maxFileSize, includeManifest };
 }
 
 function readStorageForm(): StorageSettings {
@@ -79,13 +82,16 @@ function readEdits(): Partial<StorageSettings> {
 
 /** After a refusal the form stays as it was edited. */
 async function store(change: Partial<StorageSettings>, success: string): Promise<void> {
+  const sent = readStorageForm();
   const isStored = await changeSetting('storage', 'Saving storage settings', (stored) => ({
     ...readRecord(stored),
     ...change,
   }));
   if (!isStored) return;
-  loadStorageForm();
-  context.showToast(success, 'success');
+  const editsMeanwhile = changedMembers(readStorageForm(), sent);
+  loadStorageForm(editsMeanwhile);
+  if (!Object.keys(editsMeanwhile).length) context.showToast(success, 'success');
+  else context.showToast(`${success} Other changes in this form are not saved yet.`, 'warning');
 }
 
 async function storageBrowseEvidenceRoot(): Promise<void> {
