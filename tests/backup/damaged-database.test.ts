@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { readLostDatabaseNote } from '../../app/src/ipc/workspace/recovery/restore-notes.ts';
+import { ensureManagedDirectory } from '../../app/src/utils/storage/managed-storage.ts';
 import { ADMIN, askHost, askOne, setUp } from '../access/ask-host.ts';
 import { buildProgram } from '../build-program.ts';
 import { backdateLock } from '../kill-at-change.ts';
@@ -30,34 +32,49 @@ syncBuiltinESMExports();
 process.exit(0);
 `;
 
-test('a damaged database survives a recovery that is killed at any step, and is acknowledged once', async () => {
-  const program = await buildProgram('recover-damaged-database', PROGRAM);
-  const damaged = Buffer.alloc(8192, 'damaged');
+const DAMAGED = ['damaged', 'damaged, too'].map((text) => text.padEnd(8192));
+for (const files of [DAMAGED.slice(0, 1), DAMAGED]) {
+  const what = files.length > 1 ? 'the second damaged database in a row' : 'a damaged database';
+  test(`${what} survives a recovery that is killed at any step, and is acknowledged once`, async () => {
+    const program = await buildProgram('recover-damaged-database', PROGRAM);
 
-  /** Returns whether the process finished, and the state after the next start. */
-  async function killAt(change: number): Promise<boolean> {
-    const dataDir = newFolder('killed');
-    writeFileSync(join(dataDir, 'qel.sqlite'), damaged);
-    const child = spawn(process.execPath, [program, dataDir, String(change)], { stdio: 'ignore' });
-    await once(child, 'close');
-    backdateLock(dataDir);
+    /** Returns whether the process finished, and the state after the next start. */
+    async function killAt(change: number): Promise<boolean> {
+      const dataDir = newFolder('killed');
+      ensureManagedDirectory(join(dataDir, 'evidence')); // Without it, a missing database is no loss.
+      const damage = (text = '') => writeFileSync(join(dataDir, 'qel.sqlite'), text);
+      for (const earlier of files.slice(0, -1)) {
+        damage(earlier);
+        (await recoverDamagedDatabase(dataDir)).db.close();
+      }
+      damage(files.at(-1));
+      const child = spawn(process.execPath, [program, dataDir, String(change)], { stdio: 'ignore' });
+      await once(child, 'close');
+      backdateLock(dataDir);
 
-    const { db } = await recoverDamagedDatabase(dataDir);
-    const [quarantine = '', ...more] = readdirSync(join(dataDir, '_corrupt_db'));
-    assert.deepEqual(more, []);
-    assert.deepEqual(readFileSync(join(dataDir, '_corrupt_db', quarantine, 'qel.sqlite')), damaged);
-    const acknowledged = "SELECT count(*) FROM logs WHERE message = 'Corrupt database recovery acknowledged'";
-    assert.equal(db.prepare(acknowledged).pluck().get(), 1);
-    db.close();
-    return child.exitCode === 0;
-  }
+      const { db, getMeta } = await recoverDamagedDatabase(dataDir);
+      const aside = join(dataDir, '_corrupt_db');
+      const folders = readdirSync(aside).sort();
+      assert.deepEqual(
+        folders.map((name) => readFileSync(join(aside, name, 'qel.sqlite'), 'utf8')),
+        files,
+      );
+      assert.ok(folders.every((name) => existsSync(join(aside, name, 'recovery-acknowledgement.json'))));
+      assert.deepEqual(readLostDatabaseNote({ getMeta }, true), []);
+      const acknowledged =
+        "SELECT count(*) FROM logs WHERE message = 'Corrupt database recovery acknowledged'";
+      assert.equal(db.prepare(acknowledged).pluck().get(), 1);
+      db.close();
+      return child.exitCode === 0;
+    }
 
-  let isOver = false;
-  for (let change = 1; !isOver; change += 8) {
-    const runs = await Promise.all(Array.from({ length: 8 }, (_, index) => killAt(change + index)));
-    isOver = runs.includes(true);
-  }
-});
+    let isOver = false;
+    for (let change = 1; !isOver; change += 8) {
+      const runs = await Promise.all(Array.from({ length: 8 }, (_, index) => killAt(change + index)));
+      isOver = runs.includes(true);
+    }
+  });
+}
 
 test('a damaged database keeps the workspace closed until an administrator has read about it', async (t) => {
   const before = await openApp(t);

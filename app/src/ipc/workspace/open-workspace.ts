@@ -38,9 +38,10 @@ export async function openWorkspace(context: OpeningContext, caller: Caller): Pr
 async function open(context: OpeningContext, caller: Caller): Promise<BootstrapResult> {
   const { dataDir, caseDb, damagedWorkspace, runBootstrapOnce, settings } = context;
   const by = provenanceOf(caller);
-  const pending = await damagedWorkspace.resumePendingCorruptDbRecovery(by);
-  if (pending) return describeRecovery(context, pending, by);
   try {
+    // Opens the database that has taken a damaged one's place, and may be damaged itself.
+    const pending = await damagedWorkspace.resumePendingCorruptDbRecovery(by);
+    if (pending) return describeRecovery(context, pending, by);
     const opened = await runBootstrapOnce();
     const db = caseDb.ensureDb();
     return {

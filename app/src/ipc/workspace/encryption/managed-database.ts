@@ -48,7 +48,7 @@ const firstPageDamaged = (cause?: unknown): QelError =>
  * whose start is lost. Call it only while the database is closed. Returns false during a change of the encryption, which
  * has a copy of the database.
  */
-function isFirstPageDamaged({ dataDir, dbPath, key }: CaseDbFile & DatabaseFile): boolean {
+export function isFirstPageDamaged({ dataDir, dbPath, key }: CaseDbFile & DatabaseFile): boolean {
   if (hasCaseDbSecurityIntent(dataDir)) return false;
   try {
     return key === null ? hasLostStart(dbPath) : fitsOtherPages(dbPath, key);

@@ -1,7 +1,7 @@
 import type { CorruptDbRecoveryState, RecoveryAcknowledgement } from '../../../shared/channels/workspace.ts';
 import { singleFlight } from '../../../utils/flow.ts';
 import type { CaseDatabase } from '../case-database.ts';
-import { getCaseDbEncryptionStatus } from '../encryption/case-db-security.ts';
+import { getCaseDbEncryptionStatus, isFirstPageDamaged } from '../encryption/case-db-security.ts';
 import { withWorkspaceMaintenance } from '../workspace-maintenance-coordinator.ts';
 import { quarantineCorruptLocalDatabase } from './corrupt-db-quarantine.ts';
 import type { CorruptDbRecovery, Provenance, RecordRecoveryAudit } from './corrupt-db-recovery.ts';
@@ -22,7 +22,7 @@ export interface DamagedWorkspace {
 
 interface Needs {
   readonly dataDir: string;
-  readonly caseDb: Pick<CaseDatabase, 'ensureDb' | 'closeAndResetDbRef'>;
+  readonly caseDb: Pick<CaseDatabase, 'dbPath' | 'ensureDb' | 'closeAndResetDbRef'>;
   readonly recovery: CorruptDbRecovery;
 }
 
@@ -59,6 +59,14 @@ export function createDamagedWorkspace({ dataDir, caseDb, recovery }: Needs): Da
     });
   };
 
+  /** Whether a passphrase could open the new database. None can if that is missing, or its start is lost, too. */
+  function isWaitingForPassphrase(): boolean {
+    const { unlocked, isDatabaseMissing } = getCaseDbEncryptionStatus(dataDir);
+    return (
+      !unlocked && !isDatabaseMissing && !isFirstPageDamaged({ dataDir, dbPath: caseDb.dbPath, key: null })
+    );
+  }
+
   return Object.freeze({
     isPending: () => recovery.getPendingState() !== null,
 
@@ -72,8 +80,7 @@ export function createDamagedWorkspace({ dataDir, caseDb, recovery }: Needs): Da
           return quarantine(now, 'Resuming interrupted corrupt database quarantine.');
         });
       }
-      const canVerify = role === 'admin' && getCaseDbEncryptionStatus(dataDir).unlocked;
-      if (state?.status !== 'acknowledged' || !canVerify) return state;
+      if (state?.status !== 'acknowledged' || role !== 'admin' || isWaitingForPassphrase()) return state;
       return withWorkspaceMaintenance(dataDir, 'verify-corrupt-database-recovery', () => {
         recovery.finalizeAcknowledged(state.markerId, recordRecoveryAudit);
         return recovery.getPendingState();
