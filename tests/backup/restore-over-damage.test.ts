@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { cpSync, existsSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { before, describe, test } from 'node:test';
 import { openSqliteDatabase } from '../../app/src/db/sqlite-driver.ts';
@@ -78,6 +78,31 @@ for (const key of [null, PASSPHRASE]) {
         assert.match(JSON.stringify(cases), /"Night round"/);
       });
     }
+
+    test('and was replaced by one that was damaged, too, and then by one that was lost', async () => {
+      let host = await openCopy({});
+      const dbPath = join(host.dataDir, 'qel.sqlite');
+      async function restartAfter(misfortune: () => void): Promise<void> {
+        await host.close();
+        misfortune();
+        lockCaseDatabaseSession();
+        host = await host.restart();
+      }
+      await restartAfter(() => damageDatabase(dbPath, {}, key));
+      await openDamaged(host);
+      assert.equal(readdirSync(join(host.dataDir, '_corrupt_db')).length, 2);
+      await restartAfter(() => rmSync(dbPath));
+      assert.ok(!(await host.ask('qel:bootstrap')).recovery, 'nobody reads that it was damaged');
+      await openDamaged(host);
+      const { restoreNotes } = await host.ask('qel:bootstrap');
+      assert.match(String(restoreNotes), /The case database was missing/);
+
+      host.choose(zipPath);
+      assert.ok((await host.ask('db:restore')).ok);
+      await host.close();
+      const { cases } = readWorkspace(host.dataDir, key ?? undefined).rows;
+      assert.match(JSON.stringify(cases), /"Night round"/);
+    });
 
     if (key) return;
     test('and leaves it as it was when the restore is undone', async () => {

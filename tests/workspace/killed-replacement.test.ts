@@ -12,6 +12,7 @@ import { quarantineCorruptLocalDatabase } from '../../app/src/ipc/workspace/reco
 import { readLostDatabaseNote } from '../../app/src/ipc/workspace/recovery/restore-notes.ts';
 import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
 import { ensureManagedDirectory } from '../../app/src/utils/storage/managed-storage.ts';
+import { recoverDamagedDatabase } from '../backup/recover-damaged-database.ts';
 import { buildProgram } from '../build-program.ts';
 import { backdateLock, forEachStep, hasDied } from '../kill-at-change.ts';
 import { newFolder } from '../open-app.ts';
@@ -168,6 +169,26 @@ for (const [form, ourKey, theirKey] of [
     });
   });
 }
+
+test('a database that replaced a damaged one comes back whole, too, whenever the start without it was killed', async () => {
+  await forEachStep(async (step) => {
+    const dataDir = newWorkspace('');
+    writeFileSync(join(dataDir, 'qel.sqlite'), 'damaged');
+    const ours = await recoverDamagedDatabase(dataDir);
+    ours.setMeta('ours', 'kept');
+    ours.db.close();
+    const elsewhere = moveFiles(dataDir, newFolder('elsewhere'));
+    const told = await runHost(dataDir, '', 'theirs', { step });
+    moveFiles(elsewhere, dataDir);
+    backdateLock(dataDir);
+    const { db, getMeta } = await recoverDamagedDatabase(dataDir);
+    const found = [db.pragma('integrity_check', { simple: true }), ...WORDS.filter(getMeta)];
+    assert.deepEqual(found, ['ok', 'ours'], `Killed at step ${step}.`);
+    assert.deepEqual(readLostDatabaseNote({ getMeta }, true), []);
+    db.close();
+    return !told;
+  });
+});
 
 test('the small file goes before the database that it names is encrypted or set aside', async () => {
   const dataDir = newWorkspace('');

@@ -4,10 +4,12 @@
  */
 import fs, { existsSync, writeSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
+import { join } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { unlockCaseDatabase } from '../../app/src/ipc/workspace/encryption/managed-database.ts';
 import { setRuntimeCaseDbPassphrase } from '../../app/src/ipc/workspace/encryption/runtime-passphrase.ts';
-import { openTestCaseDatabase } from '../../app/src/ipc/workspace/test-case-database.ts';
+import { CASE_DB } from '../../app/src/ipc/workspace/workspace-folders.ts';
+import { recoverDamagedDatabase } from '../backup/recover-damaged-database.ts';
 import { die } from '../kill-at-change.ts';
 
 const [dataDir = '', passphrase = '', word = '', fatalStep = '', startAt = '0'] = process.argv.slice(2);
@@ -27,14 +29,13 @@ countSteps(Database.prototype, ['close', 'pragma']);
 syncBuiltinESMExports();
 
 while (Date.now() < Number(startAt)); // Several hosts open the database at the same instant.
-const caseDb = openTestCaseDatabase(dataDir);
-const { dbPath } = caseDb;
+const dbPath = join(dataDir, CASE_DB);
 if (passphrase && existsSync(dbPath)) {
   const unlocked = await unlockCaseDatabase({ dataDir, dbPath, passphrase });
   if (!unlocked.ok) throw new Error(unlocked.error);
 } else {
   setRuntimeCaseDbPassphrase(passphrase);
 }
-caseDb.ensureDb().setMeta(word, 'kept');
+(await recoverDamagedDatabase(dataDir)).setMeta(word, 'kept');
 writeSync(1, word);
 die();

@@ -156,7 +156,7 @@ test('nothing was lost when two users start a new workspace at the same time', (
 describe('an empty database gives no id or number again by which originals are stored', () => {
   const rows: [of: string, prepare: (caseDb: CaseDatabase) => void, options?: object][] = [
     ['a missing one', () => {}],
-    ['a damaged one', () => {}, { allowPendingRecovery: true }],
+    ['a damaged one', () => {}, { allowPendingRecovery: true, replacesDamaged: true }],
     ['a missing one, after a crash', ({ dbPath }) => openQelDb({ dbPath }).db.close()],
   ];
   for (const [of, prepare, options] of rows) {

@@ -40,9 +40,9 @@ export interface CaseDatabase {
   readonly dbPath: string;
   /**
    * Returns the open database. Throws during a restore, a recovery or another's maintenance, and for a request whose
-   * database has been closed since it first used it.
+   * database has been closed since it first used it. With `replacesDamaged`, a missing file is no loss.
    */
-  ensureDb(options?: { readonly allowPendingRecovery?: boolean }): QelDb;
+  ensureDb(options?: { readonly allowPendingRecovery?: boolean; readonly replacesDamaged?: boolean }): QelDb;
   /** The database if it is open. */
   getDbRef(): QelDb | undefined;
   /** A second connection, for rows that must not wait until the workspace is opened. Its owner closes it. */
@@ -116,10 +116,10 @@ export function createCaseDatabase({
   /** The first start makes one, after the database. */
   const hasEvidenceRoot = (): boolean => existsSync(dataDir) && findEvidenceRoots(dataDir).length > 0;
 
-  function open({ allowPendingRecovery = false } = {}): QelDb {
+  function open({ replacesDamaged = false } = {}): QelDb {
     const openDatabase = () => openManagedCaseDatabase({ dataDir, dbPath });
     // A damaged database is missing on purpose, and an administrator has read why.
-    const isMissing = !allowPendingRecovery && !isDatabaseThere(dbPath);
+    const isMissing = !replacesDamaged && !isDatabaseThere(dbPath);
     // Looks again: meanwhile, another user's first start may have made both.
     const isLost = isMissing && hasEvidenceRoot() && !isDatabaseThere(dbPath);
     if (isLost) beginReplacement(dataDir, openDatabase);
@@ -156,11 +156,11 @@ export function createCaseDatabase({
     assertNotEnding,
     getDbRef: () => current,
 
-    ensureDb({ allowPendingRecovery } = {}) {
+    ensureDb({ allowPendingRecovery, replacesDamaged } = {}) {
       assertFileJobResource();
       assertAvailable(allowPendingRecovery);
       if (!current) {
-        current = open({ allowPendingRecovery });
+        current = open({ replacesDamaged });
         areEvidenceJournalsReconciled = false;
         nextReconciliation = 0;
         log.info('Main database ready.', { dbPath });

@@ -88,12 +88,17 @@ export class WorkspaceMaintenanceCoordinator {
     const paths = getPaths(dir);
     if (!existsSync(paths.maintenance)) return;
     const owner = readRecord(readJson(paths.maintenanceOwner));
-    const heldToken = this.#heldToken.getStore();
-    if ((heldToken && heldToken === owner.token) || !isMaintenanceActive(paths)) return;
+    if (this.#isHeldBy(owner) || !isMaintenanceActive(paths)) return;
     throw maintenanceActive(
       'QEL workspace maintenance is in progress. Database access is temporarily unavailable.',
       { dataDir: paths.dataDir, operation: readText(owner.operation) || null },
     );
+  }
+
+  /** Whether the caller is part of the maintenance that this record names. */
+  #isHeldBy({ token }: Readonly<Record<string, unknown>>): boolean {
+    const heldToken = this.#heldToken.getStore();
+    return heldToken !== undefined && heldToken === token;
   }
 
   /** Throws while another instance is open. */
@@ -111,6 +116,10 @@ export class WorkspaceMaintenanceCoordinator {
   /** The same at once, for someone who is about to open the database and can't await it. */
   doAlone(dir: string, operation: string, work: () => void): void {
     const paths = getPaths(dir);
+    if (this.#isHeldBy(readRecord(readJson(paths.maintenanceOwner)))) {
+      work();
+      return;
+    }
     const token = randomUUID();
     this.assertAlone(dir); // First without the lock, which would keep the others from their work at each attempt.
     try {

@@ -38,7 +38,9 @@ export function createDamagedWorkspace({ dataDir, caseDb, recovery }: Needs): Da
    */
   const recordRecoveryAudit: RecordRecoveryAudit = (record, receipt) => {
     const { markerId, acknowledgedAt, acknowledgedBy, acknowledgedRole, quarantineDir } = receipt;
-    caseDb.ensureDb({ allowPendingRecovery: true }).addLogOnce({
+    // Once acknowledged, the new database has been there: its users may have entered cases.
+    const replacesDamaged = record.status !== 'acknowledged';
+    caseDb.ensureDb({ allowPendingRecovery: true, replacesDamaged }).addLogOnce({
       timestamp: acknowledgedAt,
       level: 'Audit',
       category: 'System',
