@@ -28,7 +28,6 @@ test(KILLS, { timeout: 120_000 }, async () => {
     });
     setInterval(() => {}, 1000);`,
     findBrowser(),
-    '--',
     ...(await quietBrowserFlags(profileFolder)),
     ...windowFlags(true),
   ]);
