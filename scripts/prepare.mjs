@@ -5,6 +5,7 @@ import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { findLinuxBrowsers } from '../app/src/shell/linux-browsers.mjs';
 import { findRuntime } from './runtime.mjs';
 import { doInTurn } from './turn.mjs';
 
@@ -46,10 +47,8 @@ const isOnPath = (program) =>
   process.env.PATH.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
 
 /** Whether the application would find a browser, which need not be Chromium. */
-function hasBrowser() {
-  const names = JSON.parse(readFileSync(join(root, 'app/src/shell/linux-browsers.json'), 'utf8'));
-  return existsSync(process.env.KESTRUNE_BROWSER ?? '') || names.some(isOnPath);
-}
+const hasBrowser = () =>
+  existsSync(process.env.KESTRUNE_BROWSER ?? '') || findLinuxBrowsers(process.env).length > 0;
 
 export async function run(command, args, onStart = () => {}) {
   const child = spawn(command, args, {

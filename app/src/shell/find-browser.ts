@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import { posix, win32 } from 'node:path';
+import { win32 } from 'node:path';
 import { APP_PRODUCT_NAME } from '../shared/app-meta.ts';
 import { QelError } from '../shared/errors.ts';
-import LINUX_BROWSERS from './linux-browsers.json'; // `./start` reads it, too.
+import { findLinuxBrowsers } from './linux-browsers.mjs';
 
 /** The path of the browser that draws the window. `KESTRUNE_BROWSER` overrides it. */
 export function findBrowser(
@@ -10,7 +10,7 @@ export function findBrowser(
   environment: NodeJS.ProcessEnv = process.env,
   exists: (path: string) => boolean = existsSync,
 ): string {
-  const candidates = platform === 'win32' ? edgePaths(environment) : pathsOnLinux(environment);
+  const candidates = platform === 'win32' ? edgePaths(environment) : findLinuxBrowsers(environment);
   const found = [environment.KESTRUNE_BROWSER, ...candidates].find((path) => path && exists(path));
   if (found) return found;
   const browser = platform === 'win32' ? 'Microsoft Edge' : 'Chromium or Google Chrome';
@@ -24,12 +24,3 @@ const edgePaths = (environment: NodeJS.ProcessEnv): string[] =>
   [environment['ProgramFiles(x86)'], environment.ProgramFiles, environment.LOCALAPPDATA]
     .filter((folder) => folder !== undefined)
     .map((folder) => win32.join(folder, 'Microsoft', 'Edge', 'Application', 'msedge.exe'));
-
-/**
- * Ubuntu's Chromium comes last: it is a snap, which can't reach our profile in a hidden folder. Its folder is the last
- * of the PATH, and `chromium-browser` only starts it.
- */
-function pathsOnLinux({ PATH = '' }: NodeJS.ProcessEnv): string[] {
-  const folders = PATH.split(':').filter(Boolean);
-  return folders.flatMap((folder) => LINUX_BROWSERS.map((name) => posix.join(folder, name)));
-}

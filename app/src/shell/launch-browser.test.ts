@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readlink } from 'node:fs/promises';
+import { mkdir, mkdtemp, readlink, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -70,14 +70,22 @@ test('the browser is found where each system keeps it, and one that is missing i
     findBrowser('win32', windows, (path) => path === edge),
     edge,
   );
-  const findOnLinux = (...there: string[]) =>
-    findBrowser('linux', { PATH: '/usr/bin:/snap/bin' }, (path) => there.includes(path));
-  const [chrome, snap] = ['/usr/bin/google-chrome', '/snap/bin/chromium'];
-  assert.equal(findOnLinux(snap), snap);
-  assert.equal(findOnLinux(snap, '/usr/bin/chromium-browser', chrome), chrome);
   for (const platform of ['win32', 'linux'] as const) {
     assert.throws(() => findBrowser(platform, windows, () => false), { code: 'QEL_BROWSER_MISSING' });
   }
+});
+
+test('the snap of Chromium counts as no browser, and one that is no snap counts beside it', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'path-'));
+  const [programs, snaps] = [join(folder, 'bin'), join(folder, 'snaps')];
+  for (const path of [programs, snaps]) await mkdir(path);
+  await writeFile(join(programs, 'snap'), '');
+  await symlink(join(programs, 'snap'), join(snaps, 'chromium'));
+  await writeFile(join(programs, 'chromium-browser'), '#!/bin/sh\nexec /snap/bin/chromium "$@"\n');
+  const find = () => findBrowser('linux', { PATH: `${snaps}:${programs}` });
+  assert.throws(find, { code: 'QEL_BROWSER_MISSING' });
+  await writeFile(join(programs, 'chromium'), '');
+  assert.equal(find(), join(programs, 'chromium'));
 });
 
 test('the command line is too long for Windows to start the browser again by itself', async () => {

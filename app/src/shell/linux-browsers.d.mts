@@ -1,0 +1,1 @@
+export function findLinuxBrowsers(environment: NodeJS.ProcessEnv): string[];
