@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
-import { homedir, hostname, userInfo } from 'node:os';
+import { homedir, hostname } from 'node:os';
+import { thisProcess } from '../src/ipc/workspace/process-record.ts';
 import { codeOf, messageOf } from '../src/shared/errors.ts';
 import { withTimeout } from '../src/utils/flow.ts';
 
@@ -42,7 +43,7 @@ export function openReport(file: string): Report {
 
 /** The user's and the computer's name are nobody's business. */
 export function withoutNames(text: string): string {
-  const names = [homedir(), userInfo().username, hostname()].filter((name) => name.length > 1);
+  const names = [homedir(), thisProcess.windowsUser, hostname()].filter((name) => name.length > 1);
   return names.reduce((rest, name) => {
     const whole = new RegExp(`(?<!\\w)${name.replace(/\W/g, '\\$&')}(?!\\w)`, 'gi');
     return rest.replace(whole, '(name)');
