@@ -57,7 +57,11 @@ export async function run(command, args, onStart = () => {}) {
     shell: process.platform === 'win32',
   });
   onStart(child.pid);
-  const [code] = await once(child, 'close').catch(() => []); // The command doesn't exist.
+  const [code] = await once(child, 'close').catch((error) => [error.code]);
+  if (code === 'ENOENT') {
+    const advice = isOnPath('apt-get') ? ` Install it with: sudo apt-get install ${command}` : '';
+    fail(`The program ${command} is missing.${advice}`);
+  }
   if (code !== 0) fail(`\`${command} ${args.join(' ')}\` failed. What it says above tells why.`);
 }
 
@@ -68,13 +72,15 @@ function fail(sentence) {
 
 export async function installPrograms(programs) {
   if (process.platform !== 'linux') return;
-  const lacking = (table, isThere) => Object.keys(table).flatMap((key) => (isThere(key) ? [] : table[key]));
+  const lacking = (table, isThere) => Object.keys(table).filter((key) => !isThere(key));
   const missing = lacking(programs, (name) => (name === 'chromium' ? hasBrowser() : isOnPath(name)));
-  const packages = [...missing, ...(isOnPath('apt-get') ? lacking(FONTS, existsSync) : [])];
+  const fonts = isOnPath('apt-get') ? lacking(FONTS, existsSync) : [];
+  const packages = [...missing.flatMap((name) => programs[name]), ...fonts.map((file) => FONTS[file])];
   if (!packages.length) return;
-  if (process.getuid() !== 0 || !isOnPath('apt-get')) {
+  const choice = missing.includes('chromium') ? `\n${CHROME_ADVICE}` : '';
+  if (!isOnPath('apt-get')) fail(`Some programs are missing: ${missing.join(', ')}${choice}`);
+  if (process.getuid() !== 0) {
     const advice = `Install them with: sudo apt-get install ${packages.join(' ')}`;
-    const choice = missing.includes('chromium') ? `\n${CHROME_ADVICE}` : '';
     if (missing.length) fail(`Some programs are missing. ${advice}${choice}`);
     return console.error(`Some fonts are missing, so PDFs may show boxes for letters. ${advice}`);
   }
@@ -119,7 +125,8 @@ export async function installPackagesFor(system) {
  * building and checking need only the npm packages.
  */
 export async function prepare({ forTests = false } = {}) {
-  if (Number.parseInt(process.versions.node, 10) < 20) fail('Kestrune needs Node.js 20 or later.');
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 15)) fail('Kestrune needs Node.js 20.15 or later.');
   const programs = installPrograms(forTests ? { ...TO_RUN, ...TO_TEST } : TO_RUN);
   await installPackages();
   const runtime = findRuntime();
