@@ -2,7 +2,7 @@
  * Loaded before each test bundle: gives it a temporary and a local folder of its own, below the run's. Bundles run in
  * parallel and would otherwise see each other's staged files. Also keeps the test runner from hanging.
  */
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { sep } from 'node:path';
 
 const runFolder = process.env.KESTRUNE_TEST_RUN;
@@ -10,6 +10,14 @@ if (runFolder) {
   delete process.env.KESTRUNE_TEST_RUN; // Workers and forks load this file too, and must keep their bundle's folder.
   const folder = mkdtempSync(runFolder + sep); // A short name, because the path of a socket has a limit.
   for (const name of ['TMPDIR', 'TEMP', 'TMP', 'XDG_CONFIG_HOME', 'LOCALAPPDATA']) process.env[name] = folder;
+  // All bundles together would leave gigabytes, and some systems keep the temporary folder in memory.
+  process.on('exit', () => {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // A browser that is still ending may write there. The rest goes with the run's folder.
+    }
+  });
   const { stdout } = process;
   const write = stdout.write.bind(stdout);
   stdout.write = (chunk, ...rest) => write(endsSizeInFf(chunk) ? withLongerSize(chunk) : chunk, ...rest);

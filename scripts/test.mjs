@@ -43,5 +43,6 @@ const runner = spawn(runtime, [script, ...(onWindows ? ['--windows'] : []), ...b
   env: environment,
 });
 const code = await new Promise((resolve) => runner.on('close', resolve));
-await rm(temporary, { recursive: true, force: true, maxRetries: 3 });
+// A process that is still ending may write there, which is no failure of a test.
+await rm(temporary, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
 process.exitCode = (await checking) && code === 0 ? 0 : 1;
