@@ -16,10 +16,13 @@ const MAX_TEXT_LENGTH = 240;
 /** The application has worded the summary, and people the others. */
 const PROSE_KEYS = ['summary', 'description', 'note', 'details', 'reason', 'purpose'];
 
+/** Begins in Arabic or Hebrew. */
+const FROM_RIGHT = /^\P{L}*[\u0590-\u08ff]/u;
+
 /**
  * Without the left-to-right mark, "A threatened B" would read "B threatened A" on paper if A's name is Arabic or Hebrew.
  */
-const readFromLeft = (worded: string): string => worded.replace(/^\P{L}*[\u0590-\u08ff]/u, '\u200e$&');
+const readFromLeft = (worded: string): string => worded.replace(FROM_RIGHT, '\u200e$&');
 
 /** A link whose names and relationship are all Arabic or Hebrew. It reads from the right, also with "(no. 2)" in it. */
 const LINK_FROM_RIGHT = /^(?=.*[\u0590-\u08ff])(?:[\P{L}\u0590-\u08ff]|\(no\. \d+\))*$/u;
@@ -32,22 +35,47 @@ const NUMBER_FROM_RIGHT =
 const MARKED_PRICE_OR_DATE = /\p{Sc}\p{Nd}+(?:[.,]\p{Nd}+)*|\p{Nd}{1,4}-\p{Nd}{1,2}-\p{Nd}{1,4}/gu;
 const DATE_TIME_OR_PRICE = /\p{Nd}+(?:[.,:/]\p{Nd}+)+/gu;
 
-/** Dates, times and prices get no left-to-right mark: in a sentence with a Latin name, it parts the words around them. */
+/** Dates, times and prices get no left-to-right mark: the first of "10:00 - 12:30" would become the last. */
 function orderNumber(number: string): string {
   const others = number.replace(MARKED_PRICE_OR_DATE, '').replace(DATE_TIME_OR_PRICE, '');
   return /[+\p{Nd}]/u.test(others) ? `\u200e${number}` : number.replace(MARKED_PRICE_OR_DATE, '\u200f$&');
 }
 
-function orderLink(link: string): string {
-  // A number at either end would make the whole link read from the left.
-  const ordered = LINK_FROM_RIGHT.test(link) ? `\u200f${link}\u200f` : readFromLeft(link);
-  return ordered.replace(NUMBER_FROM_RIGHT, orderNumber);
+/** As it was typed. A number at either end would make an Arabic or Hebrew text read from the left. */
+const orderText = (text: string): string =>
+  (FROM_RIGHT.test(text) ? `\u200f${text}\u200f` : text).replace(NUMBER_FROM_RIGHT, orderNumber);
+
+/** Texts that are printed one after the other, each with a direction of its own. */
+type Texts = string | readonly string[];
+
+/** In one text with a Latin name, the words of an Arabic or Hebrew relationship would change places around a number. */
+function orderLink(link: string, relationship: string): Texts {
+  if (LINK_FROM_RIGHT.test(link)) return orderText(link);
+  const [source = '', ...target] = link.split(` ${relationship} `);
+  if (!target.length) return readFromLeft(link);
+  return [
+    readFromLeft(source),
+    ' ',
+    orderText(relationship),
+    ' ',
+    readFromLeft(target.join(` ${relationship} `)),
+  ];
 }
 
-/** The row's message, as it is printed. That of a link ends with its relationship, which keeps its own direction. */
-export function wordAuditMessage(row: AuditLogEntry): string | readonly string[] {
+/** "Manual link created: " and the relationship. */
+const splitLinkMessage = (message: string): readonly string[] => message.split(/(?<=^[^:]*: )/);
+
+/** The row's message, as it is printed. */
+export function wordAuditMessage(row: AuditLogEntry): Texts {
   const message = readText(row.message) || 'Audit event';
-  return readAuditMetadata(row).linkId ? message.split(/(?<=^[^:]*: )/).map(orderLink) : message;
+  return readAuditMetadata(row).linkId ? splitLinkMessage(message).map(orderText) : message;
+}
+
+/** The summary of the row's metadata, as it is printed. */
+export function wordAuditSummary(row: AuditLogEntry): Texts {
+  const summary = summarizeAuditMetadata(row);
+  if (!readAuditMetadata(row).linkId) return summary;
+  return orderLink(summary, wordValue(splitLinkMessage(readText(row.message))[1]));
 }
 
 /**
@@ -70,8 +98,7 @@ function wordMetadata(row: AuditLogEntry): string {
   if (!key)
     return readFromLeft(describeAuditChanges(meta) || describeNamedFile(meta) || describeAuditFields(meta));
   const prose = [limitSummary(wordValue(meta[key])), describeFileNames(meta)].filter(Boolean).join(' ');
-  if (key !== 'summary') return prose;
-  return meta.linkId ? orderLink(prose) : readFromLeft(prose);
+  return key === 'summary' && !meta.linkId ? readFromLeft(prose) : prose;
 }
 
 export function limitSummary(text: string): string {

@@ -5,7 +5,7 @@ import { readText } from '../../shared/values/read.ts';
 import { QelAuditEventPresentation } from '../../shared/workstream/audit-event-presentation.ts';
 import type { AuditTimelineType } from '../../shared/workstream/audit-timeline.ts';
 import { buildEventIcon } from './audit-event-icons.ts';
-import { limitSummary, summarizeAuditMetadata, wordAuditMessage } from './audit-summary.ts';
+import { limitSummary, wordAuditMessage, wordAuditSummary } from './audit-summary.ts';
 import {
   type AuditBundle,
   type AuditLogEntry,
@@ -145,7 +145,7 @@ function buildEvent({ event: row, first, count }: EventRun<AuditLogEntry>): Html
   const { label, colour } = TYPE_STYLE[type];
   const icon = buildEventIcon(QelAuditEventPresentation.getAuditEventVisual({ ...row, timeline_type: type }));
   const isManual = type === 'manual';
-  const summary = summarizeAuditMetadata(row) || (isManual && limitSummary(readText(row.message)));
+  const summary = wordAuditSummary(row) || (isManual && limitSummary(readText(row.message)));
   const id = row.id ?? 0;
   // A long event would leave the rest of its page empty.
   return html`<div class="event ${summary && summary.length > LONG_SUMMARY && 'long'}">

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Html } from '../../shared/reports/html.ts';
 import { buildAuditLogPdfHtml } from './audit-log-pdf-builder.ts';
 import { sanitizeAuditMetaJson } from './audit-redaction.ts';
-import { summarizeAuditMetadata, wordAuditMessage } from './audit-summary.ts';
+import { summarizeAuditMetadata, wordAuditMessage, wordAuditSummary } from './audit-summary.ts';
 import { buildAuditTimelineData } from './audit-timeline-data.ts';
 import { buildAuditTimelineHtml } from './audit-timeline-pdf-builder.ts';
 import { buildManifestPdfHtml } from './manifest-pdf-builder.ts';
@@ -105,23 +105,6 @@ test("a row's metadata is summarised in some redacted lines", () => {
     // What the application has worded reads from the left, whoever it begins with.
     [{ summary: 'محمد threatened Sara' }, '\u200eمحمد threatened Sara'],
     [{ summary: 'محمد (no. 2) знает أحمد' }, '\u200eمحمد (no. 2) знает أحمد'],
-    // A link that is all Arabic or Hebrew reads from the right, but the numbers in it from the left.
-    [{ linkId: 'a', summary: 'محمد (no. 2) هدد أحمد (no. 3)' }, '\u200fمحمد (no. 2) هدد أحمد (no. 3)\u200f'],
-    [
-      { linkId: 'a', summary: '(050) 12-34 هدد +971.50.123' },
-      '\u200f\u200e(050) 12-34 هدد \u200e+971.50.123\u200f',
-    ],
-    [{ linkId: 'a', summary: 'Sara هدد +971 50 123' }, 'Sara هدد \u200e+971 50 123'],
-    [{ linkId: 'a', summary: '050 123 → 050 456' }, '050 123 → 050 456'],
-    // At a date, time or price, that mark would part the words around it.
-    [
-      { linkId: 'a', summary: 'Sara حضر 01.02.2026–03.02.2026 من 10:00 إلى 12:30 Peter' },
-      'Sara حضر 01.02.2026–03.02.2026 من 10:00 إلى 12:30 Peter',
-    ],
-    [
-      { linkId: 'a', summary: 'Sara دفع $1,500 في 2026-02-01 نقدا Peter' },
-      'Sara دفع \u200f$1,500 في \u200f2026-02-01 نقدا Peter',
-    ],
     [{ reason: 'محمد said so' }, 'محمد said so'],
     [{ reason: 'x'.repeat(241) }, `${'x'.repeat(237)}...`],
     [{ reason: `${'x'.repeat(236)}📷long` }, `${'x'.repeat(236)}...`],
@@ -280,11 +263,37 @@ test("a row's metadata is summarised in some redacted lines", () => {
   ]) {
     assert.equal(summarizeAuditMetadata({ meta }), expected);
   }
-  const message = 'Manual link created: اتصل +971 50 123 من بيته';
-  assert.deepEqual(wordAuditMessage({ message, meta: { linkId: 'a' } }), [
-    'Manual link created: ',
-    '\u200fاتصل \u200e+971 50 123 من بيته\u200f',
-  ]);
+});
+
+test('a link is printed as it was typed, in whatever direction its names and its relationship read', () => {
+  const cases: [source: string, relationship: string, target: string, printed: string | string[]][] = [
+    // All of it reads from the right, but phone numbers from the left.
+    ['محمد (no. 2)', 'هدد', 'أحمد (no. 3)', '\u200fمحمد (no. 2) هدد أحمد (no. 3)\u200f'],
+    ['(050) 12-34', 'هدد', '+971.50.123', '\u200f\u200e(050) 12-34 هدد \u200e+971.50.123\u200f'],
+    ['050 123', '→', '050 456', ['050 123', ' ', '→', ' ', '050 456']],
+    ['محمد', 'knows', 'أحمد', ['\u200eمحمد', ' ', 'knows', ' ', '\u200eأحمد']],
+    ['Sara', 'هدد', '+971 50 123', ['Sara', ' ', '\u200fهدد\u200f', ' ', '+971 50 123']],
+    ...[
+      'حضر 01.02.2026–03.02.2026 من 10:00 إلى 12:30',
+      'حضر من 10:00 AM إلى 12:30 PM',
+      'دفع \u200f$1,500 في \u200f2026-02-01 نقدا',
+      'اتصل \u200e+971 50 123 من بيته',
+    ].map((relationship): (typeof cases)[number] => [
+      'Sara',
+      relationship.replace(/[\u200e\u200f]/g, ''),
+      'Peter',
+      ['Sara', ' ', `\u200f${relationship}\u200f`, ' ', 'Peter'],
+    ]),
+  ];
+  for (const [source, relationship, target, printed] of cases) {
+    const row = {
+      message: `Manual link created: ${relationship}`,
+      meta: { linkId: 'a', summary: `${source} ${relationship} ${target}` },
+    };
+    assert.deepEqual(wordAuditSummary(row), printed);
+    if (Array.isArray(printed))
+      assert.deepEqual(wordAuditMessage(row), ['Manual link created: ', printed[2]]);
+  }
 });
 
 test('the timeline prints events by local day, newest first, and only counts technical rows', () => {
