@@ -74,6 +74,12 @@ test('an administrator decides where evidence lies and how long cases are kept',
     await press('storage-settings-save');
     assert.deepEqual(await stored(), ['evidence-2', '50 GB', true]);
     assert.equal(await newestToast(page), 'Storage settings saved.');
+
+    // Nor is it a change to look at another pane meanwhile.
+    await passTime(page, 10_000);
+    await change('#st-toggle-manifest', save, '#stt-nav-locations', '#stt-nav-storage');
+    assert.equal(await newestToast(page), 'Storage settings saved.');
+    assert.equal(await page.$('#st-toggle-manifest.on'), null);
   });
 
   await t.test("the user's playable videos are deleted on request, and once no case has them", async () => {
