@@ -1,5 +1,5 @@
 /** `./start` imports this file, too, before anything is installed or built. */
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs';
 import { posix } from 'node:path';
 
 const NAMES = ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'chromium-browser'];
@@ -8,7 +8,16 @@ const NAMES = ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-e
 export function findLinuxBrowsers({ PATH = '' }) {
   const folders = PATH.split(':').filter(Boolean);
   const paths = folders.flatMap((folder) => NAMES.map((name) => posix.join(folder, name)));
-  return paths.filter((path) => existsSync(path) && !isSnap(path));
+  return paths.filter((path) => isReadable(path) && !isSnap(path));
+}
+
+function isReadable(path) {
+  try {
+    accessSync(path, constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** A snap can't reach our profile, which lies in a hidden folder. */
