@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { KeyInput, Page } from 'puppeteer-core';
-import { settled } from '../open-app.ts';
+import { passTime, settled } from '../open-app.ts';
 import { findFlaws } from '../page/find-flaws.ts';
 import { inBothThemes } from '../pictures.ts';
 import { newestToast } from '../settings/open-settings.ts';
@@ -56,7 +56,7 @@ const clip = (label: string) => ({
 });
 
 test('the timeline, its list of events and the clips', async (t) => {
-  const { page, db, sent, refusals } = await openRecon(t, {
+  const { page, db, sent, refusals, holds } = await openRecon(t, {
     log: LOG,
     prepare(given) {
       const [gate = 0] = given.addReconClips(1, [clip('Gate <i>'), clip('Yard')], 'Ada');
@@ -128,10 +128,10 @@ test('the timeline, its list of events and the clips', async (t) => {
     const { x, y } = await pointOf(page, row);
     await page.mouse.click(x, y);
     await settled(page); // Another row is under the pointer now.
+    await page.mouse.move(x + 3, y + 3); // A hand is never quite still.
+    await page.mouse.down();
     await page.mouse.move(x + 2, y + 2);
-    await page.mouse.down({ clickCount: 2 });
-    await page.mouse.move(x + 1, y + 1); // A hand is never quite still.
-    await page.mouse.up({ clickCount: 2 });
+    await page.mouse.up();
     await settled(page);
     assert.deepEqual(await shown(), [Number(before) + 3, `Event ${Number(before) + 3}`]);
   });
@@ -290,6 +290,23 @@ test('the timeline, its list of events and the clips', async (t) => {
 
   await t.test('everything can be read, in both themes', async () => {
     await inBothThemes(page, async () => assert.deepEqual(await findFlaws(page), []));
+  });
+
+  await t.test('× on a drawer that is being saved loses nothing, and asks nothing', async () => {
+    let answer = () => {};
+    holds.clipUpdate = new Promise((resolve) => {
+      answer = resolve;
+    });
+    await press('#recon-tab-clips');
+    await press('[data-qel-action="recon-show-clip"][data-clip-id="2"]');
+    await page.type('#recon-clip-label', 'Back ');
+    await page.click('#recon-drawer .btn-primary');
+    await page.click('[data-qel-action="recon-drawer-close"]');
+    answer();
+    await settled(page);
+    assert.deepEqual([db.getReconClip(2)?.label, await page.$('#db-modal')], ['Back Yard', null]);
+    assert.equal(await page.$eval('#recon-drawer', (drawer) => drawer.checkVisibility()), false);
+    await passTime(page, 15_000); // The toasts covered the tabs.
   });
 
   await t.test('during playback, where clips can’t be dragged, no hint says so', async () => {

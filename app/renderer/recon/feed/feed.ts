@@ -18,6 +18,8 @@ import {
 /** A press that moves farther, in pixels, is no click. */
 const CLICK = 4;
 const GLOW_MS = 550;
+/** Two presses within this time and distance, in pixels, are a double click. The browser demands a steadier hand. */
+const DOUBLE_CLICK = { ms: 500, distance: 10 };
 
 /** As tall as all rows together, as far as the browser allows. */
 let content: HTMLElement;
@@ -31,8 +33,7 @@ let shownEvents = recon.events;
 /** The event at the top of the view and how far it is scrolled out, while the one at the playhead isn't in view. */
 let readElsewhere: { readonly id: number; readonly rest: number } | null = null;
 let isDragged = false;
-/** Whether the press is the second of a double click. The first has brought another row under the pointer. */
-let isSecondPress = false;
+let lastPress = { y: 0, time: Number.NEGATIVE_INFINITY };
 
 /** What the next frame does. All of it happens there, since the browser would otherwise lay out the page at each step. */
 let frame = 0;
@@ -62,10 +63,8 @@ export const qelReconFeed = Object.freeze({
       if (wasHidden || recon.tab === 'playback') scrollToActive();
       drawFrame(); // Before the browser paints.
     }).observe(feed());
-    listenToGestures(content, { press: (at, { button }) => (button === 0 ? dragList(at) : undefined) });
-    // It follows `pointerdown`, which doesn't count clicks.
-    content.addEventListener('mousedown', ({ detail }) => {
-      isSecondPress = detail > 1;
+    listenToGestures(content, {
+      press: (at, { button, timeStamp }) => (button === 0 ? dragList(at, timeStamp) : undefined),
     });
     // The list would take the click of a row's button.
     list.addEventListener('pointerdown', (event) => {
@@ -206,15 +205,18 @@ function drawRows({ first, last, top }: ReturnType<typeof findRowsInView>): void
 }
 
 /** The playhead follows: to the event in the middle during playback, elsewhere to the one at the top. */
-function dragList(start: Point): Gesture {
+function dragList(start: Point, time: number): Gesture {
   const size = sizeOfFeed();
   const heightAt = ({ y }: Point) => y - feed().scrollTop; // The rows move under the pointer.
   const from = heightAt(start);
   const offset = offsetAt(feed().scrollTop, size);
   const end = offsetAt(heightOf(size) - size.height, size);
   let hasMoved = false;
+  // The first press has brought another row under the pointer.
+  const isSecondPress =
+    time - lastPress.time < DOUBLE_CLICK.ms && Math.abs(from - lastPress.y) < DOUBLE_CLICK.distance;
+  lastPress = { y: from, time };
   isDragged = true;
-  isSecondPress = false;
   return {
     move(at) {
       const distance = heightAt(at) - from;
@@ -233,8 +235,7 @@ function dragList(start: Point): Gesture {
       isDragged = false;
       if (!at || hasMoved) return moveTime('show', {}); // The videos catch up.
       if (isSecondPress) return;
-      const place = offsetAt(feed().scrollTop, size) + heightAt(at) - size.padding;
-      pressRow(Math.floor(place / ROW_HEIGHT));
+      pressRow(Math.floor((offset + from - size.padding) / ROW_HEIGHT)); // The list may have glided on since.
     },
   };
 }

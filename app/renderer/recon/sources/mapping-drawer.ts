@@ -13,7 +13,7 @@ import { onMarkup } from '../../page/markup.ts';
 import { createNewestAnswer } from '../../page/newest-answer.ts';
 import { gateOf } from '../../page/role-gates.ts';
 import { runOnce } from '../../page/shared-dialog.ts';
-import { closeDrawer, type DrawerContent, isInDrawer, openDrawer } from '../drawer.ts';
+import { closeDrawer, type DrawerContent, forgetTyped, isInDrawer, openDrawer } from '../drawer.ts';
 import { followReconSession, reloadSource } from '../records.ts';
 import { onTabShown, recon } from '../state.ts';
 import { showStatus } from '../status.ts';
@@ -167,7 +167,7 @@ export function showMapping(mapping: Mapping): void {
     const name = templateName.value.trim();
     if (!name) templateName.focus();
     else if (hasDateOrder('Select the numeric date order before saving this template.'))
-      void runOnce(save, () => saveTemplate(name, mapping));
+      void runOnce(save, async () => (await saveTemplate(name, mapping)) && forgetTyped(templateName));
   });
   const cancel = make('button', { type: 'button', class: 'btn btn-ghost' }, 'Cancel');
   cancel.addEventListener('click', closeDrawer);
@@ -266,13 +266,18 @@ async function parseMapped(mapping: Mapping, content: DrawerContent): Promise<vo
 }
 
 /** Columns without a field belong to the template, which fits only logs with exactly its columns. */
-async function saveTemplate(name: string, { sourceId, headers, fields, dateOrder }: Mapping): Promise<void> {
+async function saveTemplate(
+  name: string,
+  { sourceId, headers, fields, dateOrder }: Mapping,
+): Promise<boolean> {
   const category = recon.sources.find(({ id }) => id === sourceId)?.category ?? 'access';
   const mapped = Object.fromEntries(headers.map((header) => [header, fields[header] ?? '']));
   try {
     await context.api.reconTemplateSave(name, category, mapped, dateOrder || 'auto');
     showStatus(`Template "${name}" saved.`, 'success', 3000);
+    return true;
   } catch (error) {
     context.showToast(formatActionError('Saving the template', error), 'error', 7000);
+    return false;
   }
 }
