@@ -134,6 +134,7 @@ const ORDERS: readonly (readonly [Place, ...Step[]])[] = [
   ['pause before', 'add 1', 'open placed in the list', 'play', 'open new in the list', 'play'],
   ['pause', 'open placed in the list', 'play past the end', 'add 1', 'play past the end'],
   ['pause', 'add 1', 'press the event', 'play', 'open new in the list'],
+  ['pause', 'press the event', 'open placed in the list', 'add 1', 'play'],
   ['pause', 'press the event', 'add 1', 'play on Align Logs', 'open new in the list'],
   ['pause', 'open placed in the list', 'add 1', 'play'],
   ['pause', 'press the event', 'open placed in the list', 'play', 'add 1', 'play'],

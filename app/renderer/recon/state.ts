@@ -127,11 +127,11 @@ export function showEvents(shown: ShownEvents): void {
 }
 
 /**
- * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `look`: to an opened clip without a
- * time. `drag`: under the pointer. `pan`: by itself, while a clip is dragged past the edge. `play`: with the clock. `zoom`:
+ * `jump`: to a time that the user has chosen. `show`: to what the page brings into view. `open`: to an opened clip that has
+ * its time. `look`: to one without a time. `drag`: under the pointer. `pan`: by itself, while a clip is dragged past the edge. `play`: with the clock. `zoom`:
  * only the span has changed.
  */
-export type TimeMove = 'jump' | 'show' | 'look' | 'drag' | 'pan' | 'play' | 'zoom';
+export type TimeMove = 'jump' | 'show' | 'open' | 'look' | 'drag' | 'pan' | 'play' | 'zoom';
 
 export function moveTime(move: TimeMove, { playheadMs = recon.playheadMs, spanMs = recon.spanMs }): void {
   Object.assign(recon, { playheadMs, spanMs });

@@ -128,7 +128,7 @@ function showClip(clip: ReconClip): void {
   void openClipDrawer(clip); // Before the move, since it ends the look at another clip.
   // Stored in whole milliseconds. Where the playhead stands already, its user has brought it.
   if (start !== null && start !== Math.trunc(recon.playheadMs))
-    moveTime(isPlaced ? 'show' : 'look', { playheadMs: start });
+    moveTime(isPlaced ? 'open' : 'look', { playheadMs: start });
   if (!isPlaced) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }

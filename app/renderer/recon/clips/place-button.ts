@@ -3,11 +3,11 @@
  * - by pressing an event or the timeline, by dragging the timeline or the list of events, or by a key;
  * - by a pause, after playing a clip that has its time, or on from a chosen time.
  *
- * Watching a recording without a time chooses nothing: a pause then leaves the chosen time as it is. It counts only
- * - if a clip with a time is open in the drawer;
- * - if such a clip has played along, and the chosen time isn't one that was pressed, dragged or set by a key. The next camera
- *   of an incident begins there, too. It doesn't count either if the page had gone there because the recording was opened in
- *   the list.
+ * Watching a recording without a time, in its drawer or on a tab with videos, is no such choice. The pause counts only if a
+ * clip with a time is open in the drawer, or has played along. Even if it has played along, the pause doesn't count
+ * - after a press, a drag or a key, since the next camera of an incident begins there, too. That ends with a pause that counts,
+ *   or when the user opens a clip that lies elsewhere;
+ * - if the page had gone there because the recording was opened in the list.
  *
  * Where the page moves the playhead by itself, no time is chosen either.
  */
@@ -35,7 +35,7 @@ let chosenMs: number | null = null;
 let offeredMs: number | null = null;
 /** Whether the offered time moves on with the playhead during playback. */
 let goesAlong = false;
-/** Whether the user has chosen a time by a press, a drag or a key since the last pause that chose one. */
+/** Whether the chosen time was pressed, dragged or set by a key, and its user hasn't opened a clip elsewhere since. */
 let isPressed = false;
 const NOTHING = { timed: false, watched: false };
 /** What has been played since the clock was started or the playhead was moved. */
@@ -59,6 +59,8 @@ export const qelReconPlaceButton = Object.freeze({
         const isChosen = move === 'jump' || move === 'drag';
         chosenMs = isChosen ? recon.playheadMs : offeredMs;
         isPressed ||= isChosen;
+        // Whoever opens a clip elsewhere goes on from there. Its start is stored in whole milliseconds.
+        if (move === 'open' && recon.playheadMs !== Math.trunc(chosenMs ?? 0)) isPressed = false;
         isLook = move === 'look';
         played = { ...NOTHING };
         // Where the page has gone during playback, only a pause chooses the time.

@@ -30,7 +30,7 @@ export const qelReconMapClipDrawer = Object.freeze({
       'recon-open-map-clip'({ dataset }) {
         const clip = mapClipOf(Number(dataset.mapClipId));
         const start = clip && startOf(clip);
-        if (start) moveTime('show', { playheadMs: start });
+        if (start) moveTime('open', { playheadMs: start });
         openMapClip(Number(dataset.mapClipId));
       },
     });
