@@ -98,9 +98,10 @@ type Step =
   | 'play on Align Logs' // Which shows no video, and pause by leaving it.
   | 'close'
   | 'place'
+  | 'visit Playback' // Which goes to the first clip.
   | 'correct the clock'
   | `add ${1 | 2}`
-  | `open ${'placed' | 'new' | 'second'} ${'in the list' | 'by its bar'}`;
+  | `open ${'placed' | 'new' | 'second' | 'first'} ${'in the list' | 'by its bar'}`;
 
 /** The time at which it is placed: that of the event, that of the last pause, or that of the one before. */
 type Place = 'event' | 'pause' | 'pause before' | 'none';
@@ -115,6 +116,16 @@ const ORDERS: readonly (readonly [Place, ...Step[]])[] = [
   ['event', 'press the event', 'add 1', 'close', 'play', 'open new in the list'],
   ['event', 'press the event', 'add 2', 'play', 'open second in the list'],
   ['event', 'press the event', 'add 1', 'play', 'place', 'add 1', 'play'],
+  [
+    'event',
+    'press the event',
+    'add 1',
+    'place',
+    'open placed in the list',
+    'open first in the list',
+    'add 1',
+    'play',
+  ],
   [
     'event',
     'press the event',
@@ -135,6 +146,7 @@ const ORDERS: readonly (readonly [Place, ...Step[]])[] = [
   ['pause', 'open placed in the list', 'play past the end', 'add 1', 'play past the end'],
   ['pause', 'add 1', 'press the event', 'play', 'open new in the list'],
   ['pause', 'press the event', 'open placed in the list', 'add 1', 'play'],
+  ['pause', 'press the event', 'visit Playback', 'open placed in the list', 'add 1', 'play'],
   ['pause', 'press the event', 'add 1', 'play on Align Logs', 'open new in the list'],
   ['pause', 'open placed in the list', 'add 1', 'play'],
   ['pause', 'press the event', 'open placed in the list', 'play', 'add 1', 'play'],
@@ -201,7 +213,7 @@ test('a new recording is placed at the same time in any order of work', { skip: 
       await press('#recon-session-menu-btn');
       await press(`[data-qel-action="recon-open-session"][data-session-id="${index + 2}"]`);
       await press('#recon-tab-clips');
-      const clips = { placed: placed[index] ?? 0, new: 0, second: 0 };
+      const clips = { placed: placed[index] ?? 0, new: 0, second: 0, first: 0 };
       const pauses: number[] = [];
       let opened = 0;
       for (const step of steps) {
@@ -220,8 +232,13 @@ test('a new recording is placed at the same time in any order of work', { skip: 
           [clips.new = 0, clips.second = 0] = added.map(({ id }) => id);
           opened = clips.new;
         } else if (step === 'close') await press('[data-qel-action="recon-drawer-close"]');
-        else if (step === 'place') await press('#recon-drawer [title^="Set start"]');
-        else if (step === 'press its mark') {
+        else if (step === 'place') {
+          clips.first = opened;
+          await press('#recon-drawer [title^="Set start"]');
+        } else if (step === 'visit Playback') {
+          await press('#recon-tab-playback');
+          await press('#recon-tab-clips');
+        } else if (step === 'press its mark') {
           const lane = await (await page.$('#recon-lane'))?.boundingBox();
           assert.ok(lane);
           const x = lane.x + (0.05 / 1.1) * lane.width + 1;

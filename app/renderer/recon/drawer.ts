@@ -143,7 +143,7 @@ export async function mayLeaveDrawer(): Promise<boolean> {
 /** For × and Escape, which are easily pressed by mistake. Cancel drops what was typed at once. */
 export async function leaveDrawer(): Promise<void> {
   // What is being saved isn't lost, and the drawer closes once it is stored.
-  if (isDrawerTypedIn() && el('recon-drawer').querySelector('[aria-busy]')) return;
+  if (isDrawerTypedIn() && el('recon-drawer').querySelector('.drawer-footer [aria-busy]')) return;
   if (await mayLeaveDrawer()) closeDrawer();
 }
 

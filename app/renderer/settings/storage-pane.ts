@@ -83,16 +83,13 @@ function readEdits(): Partial<StorageSettings> {
 /** After a refusal the form stays as it was edited. */
 async function store(change: Partial<StorageSettings>, success: string): Promise<void> {
   const [before, sent] = [shown, readStorageForm()];
-  shown = sent; // What is changed from now on is for the next save.
   const isStored = await changeSetting('storage', 'Saving storage settings', (stored) => ({
     ...readRecord(stored),
     ...change,
   }));
-  if (!isStored) {
-    if (shown === sent) shown = before; // Else the pane has been opened anew.
-    return;
-  }
-  const editsMeanwhile = changedMembers(readStorageForm(), shown);
+  if (!isStored) return;
+  // The form may have been loaded again meanwhile.
+  const editsMeanwhile = changedMembers(readStorageForm(), shown === before ? sent : shown);
   loadStorageForm(editsMeanwhile);
   if (!Object.keys(editsMeanwhile).length) context.showToast(success, 'success');
   else context.showToast(`${success} Other changes in this form are not saved yet.`, 'warning');

@@ -127,8 +127,9 @@ function showClip(clip: ReconClip): void {
   const isPlaced = givenStartOf(clip) !== null;
   void openClipDrawer(clip); // Before the move, since it ends the look at another clip.
   // Stored in whole milliseconds. Where the playhead stands already, its user has brought it.
-  if (start !== null && start !== Math.trunc(recon.playheadMs))
-    moveTime(isPlaced ? 'open' : 'look', { playheadMs: start });
+  const isThere = start === Math.trunc(recon.playheadMs);
+  if (isPlaced && start !== null) moveTime('open', isThere ? {} : { playheadMs: start });
+  else if (start !== null && !isThere) moveTime('look', { playheadMs: start });
   if (!isPlaced) {
     showStatus('Clip not yet placed on timeline. Set its start time below.', 'info', 3500);
   }

@@ -6,7 +6,7 @@
  * Watching a recording without a time, in its drawer or on a tab with videos, is no such choice. The pause counts only if a
  * clip with a time is open in the drawer, or has played along. Even if it has played along, the pause doesn't count
  * - after a press, a drag or a key, since the next camera of an incident begins there, too. That ends with a pause that counts,
- *   or when the user opens a clip that lies elsewhere;
+ *   or once a clip has been opened in the list that has its time and doesn't cover the chosen one;
  * - if the page had gone there because the recording was opened in the list.
  *
  * Where the page moves the playhead by itself, no time is chosen either.
@@ -35,8 +35,10 @@ let chosenMs: number | null = null;
 let offeredMs: number | null = null;
 /** Whether the offered time moves on with the playhead during playback. */
 let goesAlong = false;
-/** Whether the chosen time was pressed, dragged or set by a key, and its user hasn't opened a clip elsewhere since. */
+/** Whether the chosen time was pressed, dragged or set by a key. */
 let isPressed = false;
+/** Whether the user has since opened a clip in the list that doesn't cover that time, and goes on there. */
+let isElsewhere = false;
 const NOTHING = { timed: false, watched: false };
 /** What has been played since the clock was started or the playhead was moved. */
 let played = { ...NOTHING };
@@ -59,8 +61,8 @@ export const qelReconPlaceButton = Object.freeze({
         const isChosen = move === 'jump' || move === 'drag';
         chosenMs = isChosen ? recon.playheadMs : offeredMs;
         isPressed ||= isChosen;
-        // Whoever opens a clip elsewhere goes on from there. Its start is stored in whole milliseconds.
-        if (move === 'open' && recon.playheadMs !== Math.trunc(chosenMs ?? 0)) isPressed = false;
+        if (isChosen) isElsewhere = false;
+        else if (move === 'open') isElsewhere = !timed.some(coversChosen);
         isLook = move === 'look';
         played = { ...NOTHING };
         // Where the page has gone during playback, only a pause chooses the time.
@@ -118,6 +120,12 @@ function findPlaces(): void {
 
 const isAtPlayhead = ({ span }: Place): boolean =>
   span.start <= recon.playheadMs && recon.playheadMs < span.end; // Where it ends, the next one may begin.
+/** Whether a clip that begins at the playhead goes on to the chosen time. Starts are stored in whole milliseconds. */
+const coversChosen = ({ span }: Place): boolean =>
+  span.start === Math.trunc(recon.playheadMs) &&
+  chosenMs !== null &&
+  span.start <= chosenMs &&
+  chosenMs < span.end;
 const isOpen = ({ record }: Place): boolean => isRecordOpen(record);
 
 /** Adds what is played now, and returns whether a pause may choose its time: see above. */
@@ -128,7 +136,7 @@ function judgePlayed(): boolean {
     played.timed ||= timed.some(isAtPlayhead);
     played.watched ||= isShown && untimed.some(isAtPlayhead);
   }
-  return !played.watched || (played.timed && !isPressed && !isLook);
+  return !played.watched || (played.timed && (!isPressed || isElsewhere) && !isLook);
 }
 
 function showOffered(): void {

@@ -220,7 +220,7 @@ function dragList(start: Point, time: number): Gesture {
   return {
     move(at) {
       const distance = heightAt(at) - from;
-      hasMoved ||= Math.abs(distance) > CLICK;
+      hasMoved ||= Math.abs(distance) > (isSecondPress ? DOUBLE_CLICK.distance : CLICK);
       if (isSecondPress && !hasMoved) return;
       const moved = Math.max(0, Math.min(end, offset - distance));
       scrollTarget = { top: scrollTopFor(moved, size), behavior: 'instant' };

@@ -45,6 +45,9 @@ function orderNumber(number: string): string {
 const orderText = (text: string): string =>
   (FROM_RIGHT.test(text) ? `\u200f${text}\u200f` : text).replace(NUMBER_FROM_RIGHT, orderNumber);
 
+/** Of a person or thing, or a whole link that can't be taken apart. */
+const orderName = (name: string): string => readFromLeft(name).replace(NUMBER_FROM_RIGHT, orderNumber);
+
 /** Texts that are printed one after the other, each with a direction of its own. */
 type Texts = string | readonly string[];
 
@@ -52,14 +55,8 @@ type Texts = string | readonly string[];
 function orderLink(link: string, relationship: string): Texts {
   if (LINK_FROM_RIGHT.test(link)) return orderText(link);
   const [source = '', ...target] = link.split(` ${relationship} `);
-  if (!target.length) return readFromLeft(link);
-  return [
-    readFromLeft(source),
-    ' ',
-    orderText(relationship),
-    ' ',
-    readFromLeft(target.join(` ${relationship} `)),
-  ];
+  if (!target.length) return orderName(link);
+  return [orderName(source), ' ', orderText(relationship), ' ', orderName(target.join(` ${relationship} `))];
 }
 
 /** "Manual link created: " and the relationship. */
